@@ -306,6 +306,17 @@ test('a new junction gets its name and its roads by where it lies', async ({ ope
     return [N.name, E.name];
   });
   expect(roads).toEqual([across, along]);
+
+  // So does one that is named in 单点优化.
+  const named = await page.evaluate((name) => {
+    qv.archWizCancel();
+    const { lat, lng } = qv.qvCurLine().intersections[1];
+    qv.spotWizStart('', lat, lng);
+    qv.spotSetJname(`${name}（2）`);
+    const { N, E } = qv.spotEnsure().arms;
+    return [N.name, E.name];
+  }, found);
+  expect(named).toEqual([across, along]);
 });
 
 test('what is open in the wizard can be asked by name, and is what its screens show', async ({ open }) => {

@@ -1,4 +1,5 @@
 /** A junction that comes back to its arterials, or into the archive, gets what they have issued. */
+import { knowsRoads } from '../../core/junction/road-names.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan, Solution } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
@@ -22,6 +23,10 @@ export const standingOf = (junction: NamedPlace): Standing[] =>
     const it = line.intersections.find((other) => isSameJunction(other, junction));
     return it ? [{ it, line }] : [];
   });
+
+/** An arterial on which a junction stands, and which tells by its own course how the roads of a name run. */
+export const arterialKnowing = (junction: NamedPlace, name: string): Line | null =>
+  standingOf(junction).find(({ line }) => knowsRoads(line, name))?.line ?? null;
 
 /** What a line has its junctions do, or had them do by one of its plans. */
 interface Timed {

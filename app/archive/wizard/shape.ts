@@ -11,14 +11,14 @@ import {
 import { spotArmDefault, spotArmsOf } from '../../core/junction/design.ts';
 import { closedNote, closeRoad, leadOn, openLane, openPhases } from '../../core/junction/open-turns.ts';
 import { positionOf } from '../../core/junction/positions.ts';
-import { knowsRoads, nameApproaches } from '../../core/junction/road-names.ts';
+import { nameApproaches } from '../../core/junction/road-names.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { northSouthFirst } from '../entries/road-axis.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';
-import { standingOf } from '../sync/catch-up.ts';
+import { arterialKnowing } from '../sync/catch-up.ts';
 import { designIn, dropOwnPhases, inEveryPeriod, laneFlows } from './wizard-periods.ts';
 import type { ArchWizState, OwnPhases } from './wizard-state.ts';
 
@@ -141,12 +141,8 @@ export function takeShape(w: ArchWizState): void {
     w.roads!.note = [note, lost].filter(Boolean).join('；');
   }
   if (w.editId) return;
-  // The arterial on which it stands may tell which road runs which way, else the archive.
-  const standing = standingOf(w).map(({ line }) => line);
-  const nameAfter = (name: string): boolean => {
-    const line = standing.find((own) => knowsRoads(own, name)) ?? null;
-    return nameApproaches(design, line, northSouthFirst(name, positionOf(w), state.spotLedger));
-  };
+  const nameAfter = (name: string): boolean =>
+    nameApproaches(design, arterialKnowing(w, name), northSouthFirst(name, positionOf(w), state.spotLedger));
   // A name of the user's own may hold no roads; then those at its place count.
   const isLooked = w.geoAt?.[0] === w.lat && w.geoAt?.[1] === w.lng;
   if (!nameAfter(w.name) && isLooked) nameAfter(w.geoName);

@@ -1,6 +1,7 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
 
 import { northSouthFirst } from '../../archive/entries/road-axis.ts';
+import { arterialKnowing } from '../../archive/sync/catch-up.ts';
 import {
   type ClosedRoads,
   type LaneTraffic,
@@ -263,7 +264,8 @@ const operations = {
    * the archive.
    */
   spotAutoArmNames(s: SpotDesign, entries: readonly ArchiveEntry[] = state.spotLedger): boolean {
-    return nameApproaches(s, sourceLine(s), northSouthFirst(s.name, positionOf(s), entries));
+    const line = sourceLine(s) ?? arterialKnowing(s, s.name);
+    return nameApproaches(s, line, northSouthFirst(s.name, positionOf(s), entries));
   },
 
   spotSetGps(text: string): void {
