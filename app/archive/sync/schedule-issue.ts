@@ -7,23 +7,14 @@ import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Intersection, Line, LineSchedule, SavedPlan } from '../../core/model/line.ts';
+import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
-import { hoursByText } from '../schemes/hours-in-words.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
-import {
-  archiveSchemePush,
-  type Issues,
-  issuesInForce,
-  issueTime,
-  isTimedAlike,
-  replacedBy,
-} from '../schemes/schemes.ts';
+import { archiveSchemePush, type Issues, issueTime, isTimedAlike, replacedBy } from '../schemes/schemes.ts';
 import {
   covers,
   coversWindow,
-  datesOf,
   hoursKey,
   qvSchemeSameWindow,
   type SchemeWindow,
@@ -38,9 +29,8 @@ import {
   scheduleFields,
   stayingBeside,
 } from './arterial-scheme.ts';
-import { type Holder, isIssueOf, timingOfPlan } from './catch-up.ts';
 import { isOpenDesignOf } from './line-push.ts';
-import { lineRecords, namesLine, timingKey } from './line-timing.ts';
+import { namesLine } from './line-timing.ts';
 import { entryOfJunction } from './same-junction.ts';
 
 interface Follower {
@@ -52,11 +42,11 @@ interface Follower {
 type KnownFollower = Required<Follower>;
 
 /** The junctions that follow their line. */
-function followersOf(line: Line): Follower[] {
+export function followersOf(line: Line): Follower[] {
   const all = line.intersections.map((it, i) => ({ it, i, entry: entryOfJunction(state.spotLedger, it) }));
   return all.filter(({ entry }) => !entry?.standalone);
 }
-const known = (followers: readonly Follower[]): KnownFollower[] =>
+export const known = (followers: readonly Follower[]): KnownFollower[] =>
   followers.filter((follower): follower is KnownFollower => !!follower.entry);
 
 /** The same, with the entries to write into. */
@@ -111,9 +101,9 @@ function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIs
   });
 }
 
-const cycleOf = ({ linePhases, C }: TimingScheme): number | undefined => linePhases?.C || C;
+export const cycleOf = ({ linePhases, C }: TimingScheme): number | undefined => linePhases?.C || C;
 
-function inWords(s: TimingScheme): string {
+export function inWords(s: TimingScheme): string {
   const days = (s.dateMode || 'daily') === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
   return `${days}${s.start}–${s.end}（周期 ${cycleOf(s)}s）`;
 }
@@ -152,7 +142,7 @@ function endedBy(
 }
 
 const isForAll = ({ start, end }: LineSchedule): boolean => !!start && !!end;
-const issueFor = (schedule: LineSchedule) => (isForAll(schedule) ? inLineHours : inOwnHours);
+export const issueFor = (schedule: LineSchedule) => (isForAll(schedule) ? inLineHours : inOwnHours);
 
 /** Why the line's own hours, where it has some, can't be issued: the wave would never run again. */
 export function lacksTime(schedule: LineSchedule): string {
@@ -209,93 +199,6 @@ export function issueOutlook(line: Line): { issues: boolean; lacks: string; ends
   }
   const issues = followers.some(({ it }) => hasOwnHours(it));
   return { issues, lacks: lacksHours(followers), ends: ends() };
-}
-
-const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
-  hoursKey(a) === hoursKey(b) && `${datesOf(a)}` === `${datesOf(b)}`;
-
-/** What the junctions of a line have got for the hours that it is meant for, and what they would get now. */
-function issuedForHours(line: Line): { last: TimingScheme; scheme: TimingScheme; others: TimingScheme[] }[] {
-  const issue = issueFor(qv.qvLineSchedule(line));
-  // A junction may have joined since.
-  return issue(line, known(followersOf(line))).flatMap(({ entry, scheme }) => {
-    const its = entry.schemes?.filter(isIssuedBy(line)) ?? [];
-    const last = its.findLast((old) => isForSameDays(old, scheme));
-    return last ? { last, scheme, others: its.filter((old) => old !== last) } : [];
-  });
-}
-
-/** Whether the hours that a line is meant for have been issued, with its timing as it stands. */
-export function isIssuedAsSet(line: Line): boolean {
-  const issued = issuedForHours(line);
-  return issued.length > 0 && issued.every(({ last, scheme }) => isTimedAlike(last, scheme));
-}
-
-/** The line's other plans that run first in the hours for which it was issued as it stands, in words. */
-export function plansBefore(line: Line): string {
-  const first = issuedForHours(line).flatMap(({ last, others }) =>
-    others.filter((old) => qvSchemeSameWindow(old, last) && before(old, last) < 0),
-  );
-  return [...new Set(first.map(inWords))].join('、');
-}
-
-/** A plan that a line has issued and goes on with beside its present one. */
-interface PlanBeside {
-  holders: Holder[];
-  /** It times all junctions as the present one does. */
-  isAlike: boolean;
-}
-
-/** What a line has its junctions run: its present plan as issued, or as a save would issue it, and what goes on beside that. */
-function plansOf(line: Line, isIssued: boolean): { present: TimingScheme[]; beside: PlanBeside[] } {
-  const schedule = qv.qvLineSchedule(line);
-  const followers = known(followersOf(line));
-  const junctions = !isIssued && lacksTime(schedule) ? [] : issueFor(schedule)(line, followers);
-  const staying = stayingBeside(junctions);
-  const records = lineRecords(line);
-  const found = followers.map(({ it, i, entry }) => {
-    const its = entry.schemes?.filter(isIssuedBy(line)) ?? [];
-    const next = junctions.find((junction) => junction.it === it)?.scheme;
-    const present = isIssued ? next && its.find((old) => isForSameDays(old, next)) : next;
-    const isOver = next && !isIssued ? replacedBy(next, staying) : (old: TimingScheme) => old === present;
-    const others = its.filter((old) => !isOver(old));
-    return { it, present, others, now: timingKey(records[i]) };
-  });
-  const inForce = issuesInForce(found.flatMap(({ others }) => others));
-  const beside = [...inForce].map((at) => {
-    const holders = found.flatMap(({ it, others, now }) =>
-      others.filter(({ issuedAt = 0 }) => issuedAt === at).map((scheme) => ({ it, scheme, now })),
-    );
-    const isAlike = holders.every(({ scheme: s, now }) => !s.linePhases || timingKey(s.linePhases) === now);
-    return { holders, isAlike };
-  });
-  return { present: found.flatMap(({ present }) => present ?? []), beside };
-}
-
-/** In which hours a line runs others of its plans than the present one, in words for whoever sets up controllers. */
-export function hoursOfOthers(line: Line): string {
-  const { present, beside } = plansOf(line, isIssuedAsSet(line));
-  const texts = new Map(
-    beside.flatMap(({ holders, isAlike }) =>
-      holders.map(({ scheme }) => {
-        const other = `按本干线周期 ${cycleOf(scheme)}s 的另一方案运行，按该方案的配时信息表设置`;
-        return [scheme, isAlike ? '也按本表运行' : other] as const;
-      }),
-    ),
-  );
-  const schemes = [...present, ...texts.keys()];
-  const textAt = (at: Date): string => {
-    const [first] = schemes.filter((scheme) => covers(scheme, at)).sort(before);
-    return texts.get(first) ?? '';
-  };
-  return [...hoursByText(schemes, textAt)].map(([text, hours]) => `${hours || '全天'} ${text}`).join('；');
-}
-
-/** Whether a saved plan goes on in some hours once its line is saved as it stands, which has another timing. */
-export function runsOn(line: Line, plan: SavedPlan): boolean {
-  const others = plansOf(line, false).beside.filter(({ isAlike }) => !isAlike);
-  const timing = others.length > 0 && timingOfPlan(line, plan);
-  return !!timing && others.some(({ holders }) => isIssueOf(timing, holders));
 }
 
 /** All junctions of a line keep the same ones of its former plans, or some would go on with a plan that is gone. */

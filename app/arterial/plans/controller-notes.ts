@@ -1,10 +1,6 @@
 /** What the timing sheet says below its tables: all that somebody needs who sets up the controllers from it alone. */
-import {
-  hoursOfOthers,
-  isInOwnHours,
-  isIssuedAsSet,
-  plansBefore,
-} from '../../archive/sync/schedule-issue.ts';
+import { hoursOfOthers, isIssuedAsSet, plansBefore } from '../../archive/sync/plans-beside.ts';
+import { isInOwnHours } from '../../archive/sync/schedule-issue.ts';
 import { modC } from '../../core/engine/index.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { type OpResult, qv } from '../../core/kit/registry.ts';

@@ -3,7 +3,8 @@
 import { timingOfPlan } from '../../archive/sync/catch-up.ts';
 import { tellUnfit } from '../../archive/sync/fitting-phases.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
-import { endOfAllDay, issueOutlook, runsOn } from '../../archive/sync/schedule-issue.ts';
+import { runsOn } from '../../archive/sync/plans-beside.ts';
+import { endOfAllDay, issueOutlook } from '../../archive/sync/schedule-issue.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, join, type Markup, setText, show } from '../../core/kit/markup.ts';
