@@ -120,10 +120,10 @@ type Sheets = Awaited<ReturnType<typeof sheetsOf>>;
 function setUp(sheets: Sheets, time: string): Map<string, Controller> {
   const street = new Map<string, Controller>();
   const running = sheets.filter(({ runs }) => runs(time));
-  const known = running.map(({ name, C }) => `${name} ${C}`);
+  const inForce = running.map(({ name, C }) => `${name} ${C}`);
   for (const { name, controllers, elsewhere } of running) {
     const others = elsewhere(time);
-    for (const { sheet } of others) if (sheet) expect(known, `${name} ${time}`).toContain(sheet);
+    for (const { sheet } of others) if (sheet) expect(inForce, `${name} ${time}`).toContain(sheet);
     for (const [junction, controller] of controllers) {
       const { from, phases, C } = controller;
       const known = street.get(junction) ?? controller;
