@@ -52,6 +52,21 @@ test('periods judge a junction whose own flows nobody has typed, as far as their
   expect(judgingPeriod(entry)).toBe(undefined);
 });
 
+test.each<[what: string, change: (design: SpotDesign) => void]>([
+  ['a lane more', ({ arms }) => arms.N.lanes.push({ t: 'straight', q: 600 })],
+  ['a road less', (design) => closeRoad(Object.assign(design, { type: 'T_north' }))],
+])('where nobody has typed more than %s, the first period with flows judges', (_, change) => {
+  const plan = spotDefault();
+  change(plan);
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan, periods: archivePeriodsDefault() };
+  const [, period] = entry.periods!;
+  editPeriod(entry, period, () => {
+    archViewSeedFlow(entry, period);
+    setArmFlow(entry, period, 'E', 100);
+  });
+  expect(judgingPeriod(entry)?.name).toBe('平峰');
+});
+
 test.each<[what: string, change: (design: SpotDesign) => void, noted?: TypedTraffic['for']]>([
   ['another flow', ({ arms }) => Object.assign(arms.W.lanes[1], { q: 400 }), 'design'],
   ['a lane for another turn', ({ arms }) => Object.assign(arms.N.lanes[0], { t: 'straight' })],

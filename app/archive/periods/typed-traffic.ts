@@ -22,15 +22,25 @@ type Totals = [ArmRef, number][];
 const totalsOf = (entry: Flowing, period: ArchivePeriod): Totals =>
   archiveArmRefs(entry).map(({ ref }) => [ref, archPeriodArmFlow(entry, period, ref)]);
 
-const NEW = spotDefault();
-/** Every new design begins with the same flows. */
-const isNew = (totals: Totals): boolean => totals.every(([ref, total]) => total === totalOf(NEW, ref));
+/** Whether lanes were only added or taken away: nobody has typed the flow with which a new one begins. */
+function areKept(flows: readonly number[], former: readonly number[]): boolean {
+  const [fewer, more] = flows.length < former.length ? [flows, [...former]] : [former, [...flows]];
+  return fewer.every((flow) => more.includes(flow) && more.splice(more.indexOf(flow), 1));
+}
 
-/** The most that comes in a period of the day, as far as anybody has typed it. */
+/** Every new design begins with the same flows, and loses some of them with a road. */
+const NEW = spotDefault();
+const isNew = (plan: SpotDesign): boolean =>
+  plan.type !== 'custom' &&
+  armRefs(plan).every((ref) => areKept(flowsOf(plan, ref).filter(Boolean), flowsOf(NEW, ref)));
+
+/** The most that comes in a period of the day, as far as anybody has typed it. Periods without flows have the design's. */
 function busiest(entry: Flowing): { period: ArchivePeriod; totals: Totals } | undefined {
+  const isTyped = !!entry.plan && !isNew(entry.plan);
   const known = (entry.periods ?? [])
+    .filter((period) => isTyped || archPeriodHasFlow(entry, period))
     .map((period) => ({ period, totals: totalsOf(entry, period) }))
-    .filter(({ totals }) => !isNew(totals));
+    .filter(({ totals }) => totals.some(([ref, total]) => total !== totalOf(NEW, ref)));
   const carried = ({ totals }: { totals: Totals }): number => sum(totals.map(([, total]) => total));
   return known.toSorted((a, b) => carried(b) - carried(a)).find((own) => carried(own) > 0);
 }
@@ -50,12 +60,6 @@ export function notingPeriods(entry: ArchiveEntry, edit: () => void): void {
   const before = busiest(entry)?.totals;
   edit();
   if (!same(before, busiest(entry)?.totals)) noteTyped(entry, 'periods');
-}
-
-/** Whether lanes were only added or taken away: nobody has typed the flow with which a new one begins. */
-function areKept(flows: readonly number[], former: readonly number[]): boolean {
-  const [fewer, more] = flows.length < former.length ? [flows, [...former]] : [former, [...flows]];
-  return fewer.every((flow) => more.includes(flow) && more.splice(more.indexOf(flow), 1));
 }
 
 /**
