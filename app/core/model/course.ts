@@ -67,14 +67,17 @@ const BACK = 120;
 
 /** The junction from which a route goes back, as one does whose junctions stand in the wrong order. */
 export function turnsBackAt({ intersections }: Pick<Line, 'intersections'>): Intersection | undefined {
-  const places = intersections.map(placeOf);
-  return intersections.find((_, i) => {
-    const here = places[i];
-    const isElsewhere = (place: LatLng | null) => !!place && String(place) !== String(here);
-    const [from, to] = [places.slice(0, i).findLast(isElsewhere), places.slice(i + 1).find(isElsewhere)];
-    const turn = here && from && to ? Math.abs(bearing(from, here) - bearing(here, to)) : 0;
-    return Math.min(turn, 360 - turn) > BACK;
-  });
+  let last: { it: Intersection; place: LatLng; course?: number } | undefined;
+  for (const it of intersections) {
+    const place = placeOf(it);
+    const isOnLast = place?.[0] === last?.place[0] && place?.[1] === last?.place[1];
+    if (!place || isOnLast) continue;
+    const course = last && bearing(last.place, place);
+    const turn = course === undefined || last?.course === undefined ? 0 : Math.abs(course - last.course);
+    if (Math.min(turn, 360 - turn) > BACK) return last?.it;
+    last = { it, place, course };
+  }
+  return undefined;
 }
 
 /** Gives a line its directions, and its phases the coordination that follows from them. */

@@ -237,8 +237,8 @@ function lacksRoad(line: Line, solution: Solution | null): Intersection | undefi
     const lacks = (dir: Direction, neighbour: Intersection | undefined): boolean => {
       // Custom drawings have no road by which cars only leave.
       if (!neighbour || !roads.length || (plan?.type === 'custom' && !claims[dir])) return false;
-      const ways = [approach[dir], qvLiveApproachOf(headingTo(it, neighbour))];
-      return !roads.some((road) => ways.includes(road));
+      const leads = (way: Compass | ''): boolean => roads.some((road) => road === way);
+      return !leads(approach[dir]) && !leads(qvLiveApproachOf(headingTo(it, neighbour)));
     };
     return lacks('up', all[i - 1]) || lacks('down', all[i + 1]);
   });
