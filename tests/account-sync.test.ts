@@ -239,7 +239,10 @@ test('a service that has lost its tables gets them back, without deleted account
           .filter((id) => !id.startsWith('__'));
       return { accounts: await ids(accounts), orgs: await ids(orgs) };
     });
-  await a.page.evaluate(async () => {
+  // It would tell the service what it knows.
+  a.allow(/ERR_INTERNET_DISCONNECTED/);
+  await a.page.context().setOffline(true);
+  await b.page.evaluate(async () => {
     const { qvCloudData } = (globalThis as Host).qv;
     const accounts = qvCloudData.table('qv_accounts');
     const rows = (await accounts.select('id')).data ?? [];
@@ -253,6 +256,7 @@ test('a service that has lost its tables gets them back, without deleted account
   // This one has not heard of the deletion.
   await b.page.reload();
   await expect.poll(() => service(b.page)).toEqual({ accounts: ['u_1', 'u_2', 'u_3'], orgs: ['o_1', 'o_2'] });
+  await a.page.context().setOffline(false);
   await a.page.reload();
   await expect.poll(() => service(a.page)).toEqual({ accounts: ['u_1', 'u_2'], orgs: ['o_1', 'o_2'] });
   expect(await tryOut(b, 'u_3', 'first-1')).toBe('bad_credential');

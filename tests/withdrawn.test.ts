@@ -187,6 +187,19 @@ test('no two accounts get one name, with a network or without', async ({ open })
     ['u_1', 'u_2', 'u_4', 'u_何工', 'u_方辰'].sort(),
   );
   expect(await names()).toEqual(['何工', '李岚', '方辰', '测试员', '王工'].sort());
+  // When two are sent at the same moment, neither machine can know of the other's.
+  let isSent = false;
+  await b.page.route(/\/qv_accounts/, async (route) => {
+    if (!isSent && route.request().method() === 'POST') {
+      isSent = true;
+      await edit(a, 'u_6', { username: '梁静', password: 'second-2' });
+    }
+    await route.continue();
+  });
+  await edit(b, 'u_7', { username: '梁静', password: 'third-3' });
+  await expect.poll(names).toEqual(['何工', '李岚', '方辰', '测试员', '王工', '梁静', '梁静2'].sort());
+  await pull(a.page);
+  expect(await a.page.evaluate(() => qv.qvUserById('u_7')?.username)).toBe('梁静2');
 });
 
 test.for([

@@ -94,6 +94,19 @@ export function join(): void {
   noteEdits('');
 }
 
+/** Whether an account comes to the service with this machine, and nobody has made it for that. */
+const isJoining = (id: string): boolean => !(id in known.read().users) && isNobodys(authors.read(), id);
+
+/** Accounts of which this page has just sent a new name, and whether they were joining. */
+const namesSent = new Map<string, boolean>();
+
+/** Another machine may have sent the same names at that moment. True when there are any. */
+export function noteNames(accounts: readonly Partial<AccountRow>[]): boolean {
+  const named = accounts.filter((row) => 'username' in row);
+  for (const { id = '' } of named) namesSent.set(id, isJoining(id));
+  return named.length > 0;
+}
+
 type Named = Pick<AccountRow, 'id' | 'username' | 'active'>;
 
 /**
@@ -109,8 +122,8 @@ function renumber(id: string, accounts: readonly Named[]): string {
   const namesake = accounts.find(({ username }) => sameName(username, user.username));
   const named = {
     ...{ username: `${madeAs}${n}`, madeAs },
-    // Whoever has joined the service may be known there, and have lost his rights.
-    ...(isNobodys(authors.read(), id) && {
+    // He may be known there, and have lost his rights.
+    ...((isJoining(id) || namesSent.get(id)) && {
       role: 'user' as const,
       active: !!user.active && namesake?.active !== false,
     }),
@@ -129,11 +142,19 @@ export function giveWay(accounts: readonly Named[]): string[] {
   const names = new Map(accounts.map(({ id, username }) => [id, username]));
   const noted = authors.read();
   const taken = takenNames(noted, names);
-  if (!taken.size) return [];
   const wanted = new Map(storeHere().users.map(({ id, username }) => [id, username]));
-  const isKept = (id: string) => !names.has(id) && wanted.has(id) && (hasWorked(id) || isNobodys(noted, id));
+  // Both machines see it: the account that was made first keeps its name.
+  const isSecond = ({ id, username }: Named): boolean =>
+    namesSent.has(id) &&
+    wanted.get(id) === username &&
+    accounts.some((other) => other.id < id && sameName(other.username, username));
+  const second = new Set(accounts.filter(isSecond).map(({ id }) => id));
+  const ids = [...new Set([...taken.keys(), ...second])];
+  if (!ids.length) return [];
+  const isKept = (id: string): boolean =>
+    wanted.has(id) && (second.has(id) || (!names.has(id) && (hasWorked(id) || isNobodys(noted, id))));
   undo(new Set([...taken].flatMap(([id, changes]) => (isKept(id) ? [] : changes))));
-  return [...taken.keys()].map((id) => {
+  return ids.map((id) => {
     const lost = names.has(id) ? `「${names.get(id)}」的改名未生效` : '本机新建的同名账号未保留';
     const outcome = isKept(id) ? `本机的同名账号已改名为「${renumber(id, accounts)}」` : lost;
     return `用户名「${wanted.get(id)}」已属于其他账号，${outcome}`;

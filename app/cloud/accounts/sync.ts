@@ -18,7 +18,7 @@ import { qvRenameRow, qvTombRow } from './account-rows.ts';
 import { droppedText, leftovers, renamedHere } from './adopt.ts';
 import { askFor, askForAll, hasReadAll } from './ask.ts';
 import { suppressBackup } from './backup.ts';
-import { heldBack, noteEdits, plan, recordsToSend } from './edits.ts';
+import { heldBack, noteEdits, noteNames, plan, recordsToSend } from './edits.ts';
 import { exchange, noteOutage, status } from './exchange.ts';
 import { known, storeHere } from './known.ts';
 import { changedLogs, knowLogs, sendLogs, takeLogs } from './logs.ts';
@@ -29,6 +29,7 @@ import { noteSession } from './standing.ts';
 const PUSH_MS = 900;
 const LEFT_MS = 200;
 const AGAIN_MS = 300;
+const AT_ONCE_MS = 1500;
 const AFTER_FAILURE_MS = 2000;
 const RETRIES_MS = [4000, 12_000];
 const REFRESH_MS = 90_000;
@@ -78,6 +79,13 @@ function attendLogs(): void {
   });
 }
 
+/** By then, whoever has sent the same name at that moment has done so. */
+function lookAgain(): void {
+  after(AT_ONCE_MS, async () => {
+    if ((await exchange(askForAll)) && hasAccountWork()) schedulePush(LEFT_MS);
+  });
+}
+
 /** In this order: whoever reads between two steps never finds a deleted account gone without its tombstone. */
 async function sendAccounts(): Promise<void> {
   const waiting = heldBack();
@@ -91,6 +99,7 @@ async function sendAccounts(): Promise<void> {
     'id',
   );
   await upsert('qv_accounts', accounts, 'id');
+  if (noteNames(accounts)) lookAgain();
   // What has arrived is known, also when a later step fails: what is edited meanwhile is told from it.
   known.write({ ...known.read(), users: held.users });
   await upsert('qv_orgs', orgs, 'id');
