@@ -212,6 +212,14 @@ test("two windows on one work state keep each other's edits", async ({ open }) =
     qv.spotEnsure().manualC = 111;
   });
   await expect.poll(() => two.locator('#spotManualC').inputValue()).toBe('111');
+  // Opened there once more as it was saved, it takes back nothing that is typed here.
+  await two.evaluate(() => {
+    qv.openIntersectionSpot('line-yanggao', 1);
+    qv.qvAskDo('discard');
+    qv.openIntersectionSpot('line-yanggao', 0);
+  });
+  await expect.poll(() => two.locator('#spotManualC').inputValue()).toBe('111');
+  expect(await one.evaluate(() => qv.spotEnsure().manualC)).toBe(111);
 
   // Until the editor of one closes, the other doesn't fit to the cycle what is typed there.
   const typed = (page: Page) => page.evaluate(() => qv.state.lines[0].intersections[0].phases[0].time);

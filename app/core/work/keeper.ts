@@ -5,6 +5,7 @@
 import { attempt, qv, tolerate } from '../kit/registry.ts';
 import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { arrived, heed, type Topic } from '../kit/views.ts';
+import type { SpotDesign } from '../model/spot.ts';
 import { Emptied, type Found, readOthers, renewLog, writeOnLeaving, writeParts } from './database.ts';
 import { type MergeEntry, takeOver } from './other-window.ts';
 import { type Changes, type ListName, type Part, partsOf, recordsBeside, type Texts } from './parts.ts';
@@ -83,9 +84,21 @@ export function isReplaced(): boolean {
   }
 }
 
+const newMark = (): string => Math.random().toString(36).slice(2);
+const openings = new WeakMap<object, string>();
+
+/** Tells other windows that a design has been opened anew, and not edited to what it is now: then it has new approaches. */
+function openingOf({ arms }: SpotDesign): string {
+  const opening = openings.get(arms) ?? newMark();
+  openings.set(arms, opening);
+  return opening;
+}
+
 function parts(): Part[] {
   const all: Part[] = [...partsOf(qv.qvCloudPayload()), { key: 'begun', text: () => begun }];
   if (taken) all.push({ key: 'taken', text: () => taken });
+  const { spot } = state;
+  if (spot) all.push({ key: 'opening', text: () => openingOf(spot) });
   return all;
 }
 
@@ -300,7 +313,7 @@ export function startKeeping(
   stored = found;
   if (companion) tolerate('companion', () => companion!.begin(found.texts, origin, at));
   taken = sign || found.texts.get('taken') || '';
-  begun = found.texts.get('begun') ?? Math.random().toString(36).slice(2);
+  begun = found.texts.get('begun') ?? newMark();
   tell = onOutcome;
   heed((topics) => {
     for (const topic of topics) if (LISTS_OF[topic]) named.add(LISTS_OF[topic]);

@@ -95,27 +95,26 @@ test('a period that another window has opened leaves the design of this one alon
   expect(mine.spot).toMatchObject({ __period: '早高峰', yellow: 3 });
 });
 
-test('what another window opens or saves replaces nothing that is typed in a design here, what it edits does', () => {
-  const { arms } = open().spot!;
-  const saved = { name: '路口1', yellow: 3, lost: 3, k: 5, arms };
+test('opening a design in another window takes back nothing that is typed in it here, editing it there does', () => {
+  const arm = (q: number) => ({ lanes: [{ t: 'T', q }] });
+  const designOf = (N: number, S: number) =>
+    readWork({ spot: { ...open().spot, lost: 3, arms: { N: arm(N), S: arm(S) } } }).spot!;
   const opened = () => {
-    const state = open();
-    Object.assign(state.spot!, saved, { __savedSig: JSON.stringify(saved) });
-    return state;
+    const spot = designOf(100, 100);
+    return { ...open(), spot: { ...spot, __savedSig: JSON.stringify(spot) } };
   };
   const [mine, theirs] = [opened(), opened()];
-  Object.assign(mine.spot!, { yellow: 4, lost: 5 });
-  const edit = (changes: object) => {
-    Object.assign(theirs.spot!, changes);
-    takeOver(mine, textsOf(mine), textsOf(theirs));
-    const { yellow, lost, k } = mine.spot!;
-    return [yellow, lost, k];
+  Object.assign(mine.spot, { yellow: 4, lost: 5, arms: designOf(300, 100).arms });
+  const edit = (changes: object, ...more: [key: string, text: string][]) => {
+    Object.assign(theirs.spot, changes);
+    takeOver(mine, textsOf(mine), new Map([...textsOf(theirs), ...more]));
+    takeOver(theirs, textsOf(theirs), textsOf(mine));
+    const { yellow, lost, arms } = theirs.spot;
+    return [yellow, lost, arms.N.lanes[0].q, arms.S.lanes[0].q];
   };
-  expect(edit({})).toEqual([4, 5, 5]);
-  expect(edit({ lost: 6, k: 7 })).toEqual([4, 6, 7]);
-  // Taken back there, or saved.
-  expect(edit({ lost: 3, k: 5 })).toEqual([4, 3, 5]);
-  expect(edit({ k: 8, __savedSig: JSON.stringify({ ...saved, k: 8 }) })).toEqual([4, 3, 8]);
+  expect(edit({ arms: designOf(100, 200).arms }, ['opening', '1'])).toEqual([4, 5, 300, 200]);
+  expect(edit({ lost: 3, yellow: 6 })).toEqual([6, 3, 300, 200]);
+  expect(textsOf(mine)).toEqual(textsOf(theirs));
 });
 
 test("two windows keep each other's edits of one arterial's junctions", () => {

@@ -3,7 +3,7 @@
 import { solutionFits, solvedFrom } from '../engine/solved-from.ts';
 import { junctionKey, junctionsIn, setKey } from '../model/identity.ts';
 import type { Intersection, Line } from '../model/line.ts';
-import { alike, same } from '../model/same.ts';
+import { same } from '../model/same.ts';
 import { isRecord } from '../model/sound-records.ts';
 import type { SpotDesign } from '../model/spot.ts';
 import type { AppState } from '../model/state.ts';
@@ -22,6 +22,12 @@ import { keepAsSaved, savedLines } from './saved-lines.ts';
 import { readWork } from './work-state.ts';
 
 type Loose = Record<string, unknown>;
+
+/** What a save of a design keeps beside its approaches. */
+const FIELDS = [
+  ...SPOT_FIELDS.filter((name) => name !== 'arms'),
+  ...(['__manualGreen', 'lineTimeMap'] as const),
+];
 
 const sound = (list: ListName, record: Loose): object | undefined =>
   readWork({ [list]: [record] })[list]?.[0];
@@ -168,27 +174,19 @@ function isSameDesign(mine: SpotDesign, theirs: SpotDesign): boolean {
   return part(mine) === part(theirs) && (!here || !there || here === there);
 }
 
-/** The fields of an open design as another window has changed them. */
-const changedThere = new WeakMap<SpotDesign, Loose>();
-
 /**
- * Both have the same design open. What the other window has opened or saved replaces nothing that is typed here and not yet
- * saved; of what both have edited, the later counts.
+ * Another window has opened the same design as it was saved, and may have edited it since. What it left as it was replaces
+ * nothing that is typed here and not yet saved.
  */
-function mergeDesign(mine: SpotDesign, was: Loose, theirs: SpotDesign): void {
-  const [here, there] = [mine, theirs] as unknown as Loose[];
-  const [saved, savedThere] = [mine, theirs].map((design) => savedFields(design) as Loose);
-  const others = changedThere.get(mine) ?? {};
-  const isTyped = (name: string): boolean =>
-    ![saved, others, there].some((design) => alike(here[name], design[name])) &&
-    alike(there[name], savedThere[name]);
-  const typed = mine.__savedSig ? [...SPOT_FIELDS, '__manualGreen', 'lineTimeMap'].filter(isTyped) : [];
-  // The entry brings what was saved there, and how it was before.
-  if (typed.length) typed.push('__savedSig');
-  const next = { ...there, ...Object.fromEntries(typed.map((name) => [name, was[name]])) };
-  merge(here, was, next);
-  const news = Object.entries(next).filter(([name, value]) => !same(value, was[name]));
-  changedThere.set(mine, { ...others, ...structuredClone(Object.fromEntries(news)) });
+function withTyped(mine: SpotDesign, theirs: SpotDesign): SpotDesign {
+  // A new junction has never been saved.
+  if (!mine.__savedSig) return theirs;
+  const next = structuredClone(theirs);
+  const { arms = {}, ...saved } = savedFields(theirs);
+  merge(next.arms as Loose, arms as Loose, mine.arms as Loose);
+  merge(next as unknown as Loose, saved, Object.fromEntries(FIELDS.map((name) => [name, mine[name]])));
+  // What has been saved there comes with the junction's entry.
+  return { ...next, __savedSig: mine.__savedSig };
 }
 
 /**
@@ -216,8 +214,13 @@ export function takeOver(
   }
 
   const { spot } = readWork({ spot: readPart(theirs.get('design')) });
-  if (spot && state.spot && isSameDesign(state.spot, spot))
-    mergeDesign(state.spot, (readPart(before.get('design')) ?? {}) as Loose, spot);
-  else known.delete('design');
+  known.delete('opening');
+  if (spot && state.spot && isSameDesign(state.spot, spot)) {
+    const was = (readPart(before.get('design')) ?? {}) as Partial<SpotDesign>;
+    const next = theirs.has('opening') ? withTyped(state.spot, spot) : spot;
+    // Their record stays: by it the page knows that the same design is open.
+    merge(state.spot.arms as Loose, (was.arms ?? {}) as Loose, next.arms as Loose);
+    merge(state.spot as unknown as Loose, was as Loose, { ...next, arms: was.arms });
+  } else known.delete('design');
   return known;
 }
