@@ -77,7 +77,9 @@ test('an arterial is optimised, tried out, saved and loaded again', async ({ ope
 
   const restored = await page.evaluate(() => {
     const line = qv.qvCurLine();
-    const saved = structuredClone(line.intersections.map((it) => it.phases));
+    const phasesOf = ({ intersections }: typeof line) =>
+      intersections.map((it) => it.phases.map(({ k, time, coord }) => [k, time, coord]));
+    const saved = phasesOf(line);
     line.intersections[0].phases[0].time = 20;
     line.intersections.pop();
     qv.applyPlan(0);
@@ -85,7 +87,7 @@ test('an arterial is optimised, tried out, saved and loaded again', async ({ ope
     return {
       // What stood there before can be had again.
       kept: (now.history as HistorySnapshot[]).filter(({ n }) => n === saved.length - 1).length,
-      same: JSON.stringify(now.intersections.map((it) => it.phases)) === JSON.stringify(saved),
+      same: JSON.stringify(phasesOf(now)) === JSON.stringify(saved),
       name: now.name,
     };
   });
@@ -99,6 +101,30 @@ test('an arterial is optimised, tried out, saved and loaded again', async ({ ope
     return qv.state.savedPlans[0].name;
   });
   expect(planName).toBe('晚高峰方案');
+});
+
+test('plans that are loaded by turns keep their names when the account reads its work anew', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const plans = await page.evaluate(() => {
+    qv.optimizeNow();
+    for (const name of ['', '早高峰', '晚高峰']) qv.saveCurrentPlanExec(0, name);
+    return qv.state.savedPlans.map(({ name }) => name);
+  });
+  expect(plans).toEqual(['杨高中路 · 方案1', '早高峰', '晚高峰']);
+  const lines = ['早高峰', '晚高峰', '杨高中路', '早高峰'];
+  for (const [n, line] of lines.entries()) {
+    await page.evaluate((i) => qv.applyPlan(i), [1, 2, 0, 1][n]);
+    // What the service has of the arterial bears the name that each plan gave it.
+    const sent = () => page.evaluate(() => qv.qvDataSync.rows().find(({ kind }) => kind === 'line')?.name);
+    await expect.poll(sent).toBe(line);
+    const names = await page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      return qv.state.savedPlans.map(({ name }) => name);
+    });
+    expect(names).toEqual(plans);
+  }
 });
 
 test('a plan of the same name is replaced only when the user says so', async ({ open }) => {

@@ -98,7 +98,7 @@ const operations = {
     let count = 0;
     const namesake = qv.lineById(lineId)?.__namedAfter;
     for (const plan of state.savedPlans) {
-      if (plan.id === namesake) continue;
+      if (plan.id === namesake && plan.name.trim() === from) continue;
       if (plan.__sharedRef || (plan.lineId && plan.lineId !== lineId) || !plan.name?.trim()) continue;
       const next = planNameAfterRename(plan.name, from, to);
       if (next === plan.name) continue;
@@ -125,12 +125,13 @@ const operations = {
     to = to.slice(0, MAX_LENGTH);
     const taken = qv.qvLineNameUsed(id).has(to);
     if (taken) to = qv.qvLineUniqueName(to, id, from);
-    amendLine(line, (known) => {
-      known.name = to;
-    });
     const synced =
       qv.qvLineRenameSyncRefs(from, to) +
       (tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0);
+    amendLine(line, (known) => {
+      known.name = to;
+      delete known.__namedAfter;
+    });
     changed('line', 'lines', 'plans');
     qv.qvAudit('干线', '修改名称', `「${from}」改名为「${to}」${synced ? `，同步 ${synced} 处引用` : ''}`);
     if (taken) qv.showToast(`已存在同名干线，本次自动改名为「${to}」`);

@@ -49,7 +49,7 @@ function nameAfterPlan(line: Line, plan: SavedPlan): void {
   if (!wanted || wanted === line.name) return;
   const before = line.name;
   line.name = qv.qvLineUniqueName(wanted, line.id);
-  if (wanted === plan.name.trim()) line.__namedAfter = plan.id;
+  line.__namedAfter = plan.id;
   qv.qvLineRenameSyncRefs(before, line.name);
   qv.toastAlso(`干线「${before}」随方案改名为「${line.name}」`);
 }

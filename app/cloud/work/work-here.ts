@@ -433,9 +433,9 @@ type LineVersions = ReadonlyMap<string, readonly Partial<Line>[]>;
 export function lineVersions(): LineVersions {
   const own = state.lines.filter(({ id }) => ledger.known.get(`line|${id}`)?.at !== 0);
   return new Map(
-    own.map(({ id, name, intersections }) => {
+    own.map(({ id, name, __namedAfter, intersections }) => {
       const { base, sent } = ledger.known.get(`line|${id}`) ?? {};
-      return [id, [{ name, intersections }, base?.doc ?? {}, sent?.doc ?? {}]];
+      return [id, [{ name, __namedAfter, intersections }, base?.doc ?? {}, sent?.doc ?? {}]];
     }),
   );
 }
@@ -459,12 +459,16 @@ export function follow(of: 'lines' | 'junctions', formerNames: readonly string[]
 
 /**
  * An arterial that was renamed on one machine may have timed its junctions on another meanwhile: under the name that it
- * had there.
+ * had there. Its plans follow as well, unless one that was loaded has renamed it.
  */
 export function followLineNames(known: readonly LineVersions[]): void {
   const bearers = new Map<string, Set<string>>();
+  const ofPlans = new Set<string>();
   for (const [id, versions] of known.flatMap((all) => [...all]))
-    for (const { name } of versions) if (name) bearers.set(name, (bearers.get(name) ?? new Set()).add(id));
+    for (const { name, __namedAfter } of versions) {
+      if (name) bearers.set(name, (bearers.get(name) ?? new Set()).add(id));
+      if (name && __namedAfter) ofPlans.add(name);
+    }
   const renamed = [...bearers].flatMap(([from, ids]): [from: string, line: Line][] => {
     const [id] = ids;
     const line = qv.lineById(id);
@@ -472,9 +476,9 @@ export function followLineNames(known: readonly LineVersions[]): void {
   });
   const formerNames = renamed.map(([from]) => from);
   follow('lines', formerNames, () => {
-    for (const [from, { id, name }] of renamed) {
+    for (const [from, { id, name, __namedAfter }] of renamed) {
       qv.qvLineRenameSyncRefs(from, name);
-      qv.qvLineRenameFixPlanNames(id, from, name);
+      if (!__namedAfter && !ofPlans.has(from)) qv.qvLineRenameFixPlanNames(id, from, name);
     }
   });
 }
