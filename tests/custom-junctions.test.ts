@@ -141,7 +141,9 @@ test('a junction that is drawn anew keeps no phases of its arterial that it has 
   expect(await runs()).toEqual(['90 ', '100 ']);
   // Nor does an earlier plan bring them back.
   await page.evaluate(() => qv.applyPlan(0));
-  expect(await page.locator('#toastMsg').textContent()).toContain('的进口已改变，保留现有相位');
+  expect(await page.locator('#toastMsg').textContent()).toContain(
+    '在该方案中的相位不适合档案中的路口，保留现有相位',
+  );
   expect(await runs()).toEqual(['90 ', '100 ']);
 });
 
@@ -253,7 +255,7 @@ test('a loaded plan leaves phases that were set by hand, and the timing that pla
     return { keys: it.phases.map(({ k }) => k), before, loaded };
   });
   expect(keys).toContain('n_thru');
-  const redrawn = expect.stringContaining('的进口已改变，保留现有相位');
+  const redrawn = expect.stringContaining('在该方案中的相位不适合档案中的路口，保留现有相位');
   expect(loaded).toEqual([redrawn, '', ''].map((told) => ({ told, keys, today: before })));
 });
 

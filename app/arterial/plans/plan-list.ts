@@ -213,7 +213,7 @@ const operations = {
     line.cycleMin = plan.cycleMin || line.cycleMin;
     line.cycleMax = plan.cycleMax || line.cycleMax;
     const { junctions, kept, renewed } = junctionsFrom(plan, line);
-    tellPhases(kept, '的进口已改变，保留现有相位');
+    tellPhases(kept, '在该方案中的相位不适合档案中的路口，保留现有相位');
     tellPhases(renewed, OWN_PHASES);
     tellSpacings(line, junctions);
     replaceJunctions(line, junctions);
