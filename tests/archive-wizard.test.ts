@@ -317,6 +317,26 @@ test('a new junction gets its name and its roads by where it lies', async ({ ope
     return [N.name, E.name];
   }, found);
   expect(named).toEqual([across, along]);
+
+  // On the map of 单点优化 as well, and nobody files the same junction twice.
+  const pick = async () => {
+    await page.evaluate(() => {
+      const { lat, lng } = qv.qvCurLine().intersections[1];
+      qv.spotWizAbort();
+      qv.switchTab('spot');
+      qv.spotPickStart('', lat, lng);
+      void qv.spotPickConfirm();
+    });
+    const toast = page.locator('#toastMsg');
+    await expect.poll(() => toast.textContent()).toMatch(/自动取名为|已有路口/);
+    return toast.textContent();
+  };
+  await page.evaluate(() => {
+    qv.state.spotLedger = qv.state.spotLedger.filter(({ id }) => id !== 'unplaced');
+  });
+  expect(await pick()).toContain(`已自动取名为「${found}（2）」`);
+  await page.evaluate(() => qv.lineToSpotSync(qv.qvCurLine(), qv.solveLine(qv.qvCurLine())));
+  expect(await pick()).toContain(`此处已有路口「${found}（2）」`);
 });
 
 test('what is open in the wizard can be asked by name, and is what its screens show', async ({ open }) => {

@@ -183,7 +183,7 @@ const operations = {
     return isTaken;
   },
 
-  /** A name that nobody has chosen: one that another junction bears, as all `others` are, gets a number. */
+  /** A name that nobody has chosen: one that another junction bears gets a number. So does one that `others` bear. */
   qvJunctionFreeName(it: NamedPlace, name: string, others: readonly NamedPlace[] = []): string {
     const isSame = (other: NamedPlace) => isSamePlace(other, it, NAMED_ALIKE) || isSameJunction(other, it);
     return freeName(name, new Set([...namesOfOthers(it, lineOf(it), isSame), ...namesIn(others)]));

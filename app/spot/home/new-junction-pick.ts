@@ -93,15 +93,15 @@ const operations = {
     if (pick !== picks || city !== state.city || !isStillHere() || !byId('spotHome')?.checkVisibility())
       return;
     // Where a junction stands already, the new one is another.
-    const other = name && qv.qvEntryOf({ name, lat, lng });
+    const free = name && qv.qvJunctionFreeName({ lat, lng }, name);
+    const other = name && (qv.qvEntryOf({ name, lat, lng }) ?? qv.qvEntryOf({ name: free, lat, lng }));
     if (other) {
       const where = isSamePlace(other, { lat, lng }, NAMED_ALIKE) ? '此处' : '附近';
-      const known = knownPlaceOf(other) ? `${where}已有路口「${name}」` : `台账中的「${name}」尚未定位`;
+      const known = knownPlaceOf(other)
+        ? `${where}已有路口「${other.name}」`
+        : `台账中的「${other.name}」尚未定位`;
       start('', `${known}，请为新路口填写名称`);
-      return;
-    }
-    const free = name && qv.qvJunctionFreeName({ lat, lng }, name);
-    start(free, free && `已自动取名为「${free}」（可修改）`);
+    } else start(free, free && `已自动取名为「${free}」（可修改）`);
   },
 
   spotHomeNew(): void {
