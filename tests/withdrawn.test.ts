@@ -459,17 +459,15 @@ test('two desktops with an administrator of one name join a service: both keep t
   ]);
   await expect.poll(() => linesAt(unit)).toEqual(['admin 世纪大道', 'admin2 张杨路', '方辰 浦东大道']);
 
-  // Earlier versions have left the one who had to make room in the copy that is kept for a service without accounts.
-  await b.page.evaluate(
-    (stored) => {
-      localStorage.setItem('qv_local_accounts_bak_v1', stored);
-    },
-    ownAccounts({ id: 'u_0', username: 'admin', password: 'zero-0' }),
-  );
   a.page.on('dialog', (dialog) => dialog.accept());
   await a.page.evaluate(() => qv.qvRenameMark('u_a', 'admin', '韩工'));
   await edit(a, 'u_a', { username: '韩工' });
   await a.page.evaluate(() => qv.qvUmUserDelete('u_b'));
+  // Earlier versions have left the one who had to make room in the copy that is kept for a service without accounts.
+  const copy = ownAccounts({ id: 'u_0', username: 'admin', password: 'zero-0' });
+  for (const { page } of [a, b])
+    await page.evaluate((text) => localStorage.setItem('qv_local_accounts_bak_v1', text), copy);
+  await a.page.evaluate(() => qv.qvCloudUploadAll());
   await b.page.reload();
   await expect
     .poll(() => b.page.evaluate(() => qv.state.__platform?.users.map(({ id }) => id)))
