@@ -1,5 +1,11 @@
 /** Both sides have added or removed junctions of an arterial: one of them gets what the other has done. */
-import { isOneCrossing, nextName } from '../../archive/sync/same-junction.ts';
+import {
+  isOneCrossing,
+  isSameJunction,
+  isSamePlace,
+  NAMED_ALIKE,
+  nextName,
+} from '../../archive/sync/same-junction.ts';
 import { junctionKey, junctionsIn, keepKey, setKey } from '../../core/model/identity.ts';
 import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -7,6 +13,25 @@ import { spacingBetween } from '../../geo/spacing.ts';
 import type { Sides } from './fields.ts';
 
 type List = readonly Intersection[];
+
+/** Its place may have been put right by that, also of one whose name only counts. */
+const isLaidAgain = (it: Intersection, former: Intersection): boolean =>
+  isOneCrossing(it, former) || (isSameJunction(it, former) && isSamePlace(it, former, NAMED_ALIKE));
+
+/** A junction that a side has taken out and laid again is the same one: it gets the id that it was known by. */
+export function knowAgain({ base, mine, theirs }: Sides<List>): void {
+  for (const list of [mine, theirs]) {
+    const known = junctionsIn(base, list);
+    const gone = new Set(base);
+    for (const former of known.values()) gone.delete(former);
+    for (const it of list) {
+      const former = known.has(it) ? undefined : [...gone].find((other) => isLaidAgain(it, other));
+      if (!former) continue;
+      setKey(it, junctionKey, junctionKey(former));
+      gone.delete(former);
+    }
+  }
+}
 
 /** The way between two neighbours of a list: its length, and how fast one drives from `a` to `b` and back. */
 export function wayBetween(list: List, a?: Intersection, b?: Intersection) {

@@ -1,7 +1,8 @@
 /** Two versions of an arterial or of a saved plan. Whatever has to be solved anew for both sides' changes, the page does. */
 import { enteredPhases } from '../../core/engine/scaling.ts';
 import { junctionKey, junctionsIn, setKey } from '../../core/model/identity.ts';
-import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import type { Intersection, Line, Phase, SavedPlan } from '../../core/model/line.ts';
+import { defaultPhases } from '../../core/model/line-model.ts';
 import { alike } from '../../core/model/same.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
 import {
@@ -15,7 +16,7 @@ import {
   takeFollowed,
   within,
 } from './fields.ts';
-import { uniteJunctions, wayBetween } from './junction-lists.ts';
+import { knowAgain, uniteJunctions, wayBetween } from './junction-lists.ts';
 
 /** The phases of a junction, and the overlap that was chosen for them. */
 const PHASES = [
@@ -33,12 +34,19 @@ const setPhases = (it: Intersection): unknown => [
   ...[it.phaseMode ?? 'system', !!it.overlap, !!it.overlapTouched, it.overlapChoice],
 ];
 
+/** Every new junction has them, also one that was laid again: nobody has set them. */
+const hasFirstPhases = (it: Intersection): boolean => {
+  const timesOf = (phases: readonly Phase[]) => phases.map(({ k, time }) => [k, time]);
+  return it.phaseMode !== 'custom' && alike(timesOf(enteredPhases(it)), timesOf(defaultPhases()));
+};
+
 const asSolved = <T>(sides: Sides<T>): Sides<T> => ({ ...sides, prefers: sides.solved ?? sides.prefers });
 
 function mergeJunction(sides: Sides<Intersection>, apart: readonly string[]): Intersection {
   const merged = mergeFields(sides, { together: [PLACE, NAME], apart: ['id', ...PHASES, ...apart] });
   setKey(merged, junctionKey, junctionKey(sides.base));
   const set = changedIn(within(sides, setPhases));
+  for (const side of ['mine', 'theirs'] as const) set[side] &&= !hasFirstPhases(sides[side]);
   const phases = within(sides, (it) => pick(it, PHASES));
   // Phases that were only scaled give way to those that somebody has set.
   if (set.mine && !set.theirs) phases.theirs = phases.base;
@@ -155,6 +163,7 @@ export function mergeLine(versions: Sides<Line>): Line {
     ],
   });
   const listsOf = () => within(sides, (line) => line.intersections);
+  knowAgain(listsOf());
   const { mine, theirs } = listsOf();
   const haveParted = Object.values(listsChanged(listsOf())).every(Boolean) && !isSameList(mine, theirs);
   const united = haveParted ? uniteJunctions(sides) : undefined;

@@ -25,7 +25,7 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, LineSyncRecord } from '../../core/model/archive.ts';
 import { setDirections } from '../../core/model/course.ts';
 import { junctionKey, keepKey } from '../../core/model/identity.ts';
-import { reverseJunctions } from '../../core/model/junction-list.ts';
+import { removeJunction, reverseJunctions } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { defaultPhases } from '../../core/model/line-model.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
@@ -411,11 +411,16 @@ const crossing = (name: string, i: number): Intersection => ({
   ...{ name, distance: i && 400, roadWidth: 30, outSpeed: 40, inSpeed: 40, lat: 31 + i / 100, lng: 121 },
   phases: defaultPhases(),
 });
+/** Somebody has added it, and typed a green. */
+const timed = (name: string, i: number): Intersection => {
+  const [phase, ...phases] = defaultPhases();
+  return { ...crossing(name, i), id: name, phases: [{ ...phase, time: 33 }, ...phases] };
+};
 const arterial = (): Line =>
   ({
     ...{ id: '1', name: '甲路', city: '上海市', upDir: '北', downDir: '南', upSpeed: 40, downSpeed: 40 },
     ...{ adaptive: false, cycleMin: 60, cycleMax: 180, commonCycle: null, savedAt: '', solutionAt: '' },
-    intersections: ['A', 'B', 'C'].map(crossing),
+    intersections: [...['A', 'B'].map(crossing), timed('C', 2)],
   }) as Line;
 
 const moveTo = (it: Intersection, name: string, lat: number): void =>
@@ -426,6 +431,13 @@ function turn(line: Line): void {
   reverseJunctions(line);
   setDirections(line, line.downDir);
 }
+
+/** Its last junction, set anew 45 m further. */
+function putRight(line: Line): void {
+  const [it] = line.intersections.splice(-1);
+  line.intersections.push({ ...crossing(it.name, 2), id: 'new', lat: it.lat + 0.0004, distance: 445 });
+}
+const typeGreen = (it: Intersection): void => void Object.assign(it.phases[0], { time: 44 });
 
 const snapshot = (ts: number) => ({ id: `h${ts}`, ts });
 
@@ -485,6 +497,33 @@ test.each<
         { ...crossing('路口4', 3), id: 'a', distance: 250 },
         { ...crossing('路口5', 5), id: 'b', distance: 2224 },
       ),
+  ],
+  [
+    'a junction that was laid again to put its place right, with the green typed and the junction added elsewhere',
+    putRight,
+    (line) => {
+      typeGreen(line.intersections[2]);
+      line.intersections.push({ ...crossing('D', 3), distance: 250 });
+    },
+    (line) => {
+      moveTo(line.intersections[2], 'C', 31.0204);
+      typeGreen(line.intersections[2]);
+      line.intersections[2].distance = 445;
+      line.intersections.push({ ...crossing('D', 3), distance: 250 });
+    },
+  ],
+  [
+    'the same where it is laid again last, and a junction has gone elsewhere',
+    (line) => {
+      typeGreen(line.intersections[2]);
+      removeJunction(line, 1);
+    },
+    putRight,
+    (line) => {
+      moveTo(line.intersections[2], 'C', 31.0204);
+      typeGreen(line.intersections[2]);
+      removeJunction(line, 1);
+    },
   ],
   [
     'no plan of its history that was cleared or deleted, though the other machine has more',
