@@ -190,6 +190,7 @@ test('of the junctions that everybody begins with, a shared one reaches colleagu
 }, async ({ open }) => {
   const common = ['东门路口', '西门路口'].map((name, i) => ({
     ...junction(`SL176325660000${i}`, name),
+    ...{ lat: 31.2 + i / 100, lng: 121.4 },
     plan: { ...spotDefault(), name },
   }));
   const work = { lines: [], spotLedger: common };
@@ -242,6 +243,14 @@ test('of the junctions that everybody begins with, a shared one reaches colleagu
   await rowOf(wang.page, '共享·li工').getByRole('button', { name: '另存为我的' }).click();
   await expect.poll(() => rowOf(wang.page, '东门路口（2）').count()).toBe(1);
   expect(await listed(wang)).toEqual(['东门', '东门']);
+
+  // Moved to another place, it is another junction.
+  await boss.page.evaluate((id) => {
+    qv.openSpotFromLedger(id);
+    Object.assign(qv.spotEnsure(), { lat: 31.4, lng: 121.6 });
+    qv.spotLedgerSave();
+  }, common[1].id);
+  await expect.poll(() => listed(li)).toEqual(['东门', expect.stringContaining('北门示范'), '西门']);
 });
 
 test('who signs in after somebody else on one computer does not see that one’s junctions', {

@@ -1,6 +1,7 @@
 /** Sharing entries, and working with those that others share. The operations belong to `qvDataSync`. */
 
-import { isSameJunction, JunctionSet } from '../../archive/sync/same-junction.ts';
+import { isSameJunction, isSamePlace, JunctionSet } from '../../archive/sync/same-junction.ts';
+import { groupBy } from '../../core/kit/groups.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { each, inSlices } from '../../core/kit/time.ts';
@@ -92,15 +93,21 @@ function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {
   const shared = new Set(sharedRows.shared());
   const known = new JunctionSet(own);
   const ownMade = new JunctionSet(own.filter(({ id, createdAt }) => createdAt || !isSeedEntry(id)));
-  const common = new Set(own.map(({ id }) => id).filter(isSeedEntry));
+  /** Those of them that are in the list, by the id that everybody has them under. */
+  const common = groupBy(
+    own.filter(({ id }) => isSeedEntry(id)),
+    ({ id }) => id,
+  );
   const references: ArchiveEntry[] = [];
   for (const row of rowsOfOthers(shared)) {
     const isShared = shared.has(row);
     if (hidden.rows.has(row.pk) || isUnwanted(row, isShared)) continue;
     const reference = referenceTo(row, people);
     if (!reference || (isShared ? ownMade : known).find(reference)) continue;
-    if (!isShared && common.has(reference.__srcId!)) continue;
-    if (isSeedEntry(reference.__srcId!)) common.add(reference.__srcId!);
+    const same = common.get(reference.__srcId!) ?? [];
+    // One that somebody has moved away is another junction by now.
+    if (!isShared && same.some((entry) => isSamePlace(entry, reference))) continue;
+    if (isSeedEntry(reference.__srcId!)) common.set(reference.__srcId!, [...same, reference]);
     for (const set of [known, ownMade]) set.add(reference);
     references.push(reference);
   }
