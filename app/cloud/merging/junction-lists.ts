@@ -18,14 +18,17 @@ type List = readonly Intersection[];
 const isLaidAgain = (it: Intersection, former: Intersection): boolean =>
   isOneCrossing(it, former) || (isSameJunction(it, former) && isSamePlace(it, former, NAMED_ALIKE));
 
-/** A junction that a side has taken out and laid again is the same one: it gets the id that it was known by. */
+/**
+ * Whatever they are called and wherever they lie by now, the junctions of both sides get the keys of those that they were,
+ * also where a side has taken one out and laid it again.
+ */
 export function knowAgain({ base, mine, theirs }: Sides<List>): void {
   for (const list of [mine, theirs]) {
     const known = junctionsIn(base, list);
     const gone = new Set(base);
     for (const former of known.values()) gone.delete(former);
     for (const it of list) {
-      const former = known.has(it) ? undefined : [...gone].find((other) => isLaidAgain(it, other));
+      const former = known.get(it) ?? [...gone].find((other) => isLaidAgain(it, other));
       if (!former) continue;
       setKey(it, junctionKey, junctionKey(former));
       gone.delete(former);

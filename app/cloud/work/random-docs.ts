@@ -82,6 +82,8 @@ export function newDoc(kind: string, no: number): Doc {
 type Roll = (below: number) => number;
 /** The junctions that somebody has taken out of their arterials. */
 export const removed = new Set<number>();
+/** Those that somebody has laid again, to put their place right. With another name as well, nobody would know them. */
+const laidAgain = new Set<number>();
 
 const one = <T>(roll: Roll, list: readonly T[]): T => list[roll(list.length)];
 
@@ -90,8 +92,15 @@ function editJunctions(list: Junction[], no: number, roll: Roll): void {
   const at = Math.min(1, list.length - 1) + roll(Math.max(1, list.length - 1));
   const acts = [
     // Where it lies gives it its name.
-    () => keepKey(it, junctionKey, () => Object.assign(it, { name: `${no}`, lat: 30 + no / 1000 })),
+    () =>
+      laidAgain.has(it.no) ||
+      keepKey(it, junctionKey, () => Object.assign(it, { name: `${no}`, lat: 30 + no / 1000 })),
     () => Object.assign(it.phases[0], { time: no }),
+    () => {
+      if (it.id) return;
+      laidAgain.add(it.no);
+      list.splice(list.indexOf(it), 1, { ...it, id: freshId(), lat: it.lat + no / 1e6 });
+    },
     () => Object.assign(list[at], { distance: no }),
     () => {
       list.splice(at, 0, { ...junction(no, `${no}`, 5), id: freshId(), distance: no });
@@ -102,7 +111,7 @@ function editJunctions(list: Junction[], no: number, roll: Roll): void {
       if (list[at]) list[at].distance = no;
     },
   ];
-  acts[roll(list.length > 2 ? 5 : 3)]();
+  acts[roll(list.length > 2 ? 6 : 4)]();
 }
 
 function editDay(doc: Doc, no: number, roll: Roll): void {
