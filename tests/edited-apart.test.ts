@@ -151,6 +151,54 @@ test('a plan deleted on one computer stays deleted, though another gives it the 
   expect(await plans(home)).toEqual([]);
 });
 
+test('a plan and an entry deleted on one computer stay deleted, though another renames the arterial and a junction later', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const office = await open();
+  await office.page.evaluate(() => {
+    qv.optimizeNow();
+    qv.saveCurrentPlanExec(0, '杨高中路 · 早高峰');
+    qv.saveCurrentPlanExec(0, '杨高中路 · 晚高峰');
+  });
+  const holdsAll = () => office.page.evaluate(() => qv.qvDataSync.holdsAll());
+  await expect.poll(() => atRest(holdsAll)).toBe(true);
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => home.page.evaluate(() => qv.state.savedPlans.length)).toBe(2);
+  for (const machine of [office, home]) {
+    machine.allow(/INTERNET_DISCONNECTED/);
+    await isOffline(machine, true);
+  }
+  await home.page.evaluate(() => {
+    globalThis.confirm = () => true;
+    qv.deletePlan(qv.state.savedPlans.findIndex(({ name }) => name.endsWith('早高峰')));
+    qv.archiveDeleteDo(qv.qvEntryOf(qv.qvCurLine().intersections[4])!.id);
+    qv.ldSetIt(0, 'roadWidth', '37');
+  });
+  await home.page.waitForTimeout(1500);
+  await office.page.evaluate(() => {
+    qv.qvLineRenameApply('line-yanggao', '杨高南路');
+    qv.qvJunctionRename(qv.qvCurLine().intersections[0], '东站路口');
+  });
+  for (const machine of [office, home]) await isOffline(machine, false);
+  const left = ({ page }: Opened) =>
+    page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      const [it] = qv.qvCurLine().intersections;
+      const plans = qv.state.savedPlans.map(({ name, intersections }) => `${name} ${intersections[0].name}`);
+      return [
+        ...plans,
+        qv.state.spotLedger.length,
+        it.name,
+        it.roadWidth,
+        qv.qvEntryOf(it)?.linePhases?.line,
+      ];
+    });
+  const expected = ['杨高南路 · 晚高峰 东站路口', 4, '东站路口', 37, '杨高南路'];
+  await expect
+    .poll(() => onEach([office, home], left), { timeout: 30_000, interval: 1500 })
+    .toEqual([expected, expected]);
+});
+
 test('what is edited on several computers of an account comes together, also before its work has come to a new one', {
   timeout: 200_000,
 }, async ({ open }) => {

@@ -58,6 +58,15 @@ export function whyNameTaken(junction: NamedPlace, name: string, entry?: Archive
   return line ? `干线「${line.name}」中已有另一个「${name}」` : '';
 }
 
+/** The arterials, plans and entries in which junctions of these names stand. */
+export function recordsWith(names: readonly string[]): object[] {
+  const known = new Set(names.map((name) => name.trim()));
+  if (!known.size) return [];
+  const isNamed = ({ name }: NamedPlace): boolean => known.has(name?.trim() ?? '');
+  const lines = [...state.lines, ...state.savedPlans].filter((line) => line.intersections.some(isNamed));
+  return [...lines, ...state.spotLedger.filter(isNamed)];
+}
+
 /** The arterials' junctions take a new name; tells in how many. The `entry` is still to be renamed. */
 export function renameJunctions(
   { name: former, lat, lng, roughLL }: NamedPlace,
@@ -75,8 +84,9 @@ export function renameJunctions(
     amendLine(line, rename);
     count++;
   }
-  // Loaded once more, a plan would bring the former name back.
-  state.savedPlans.forEach(rename);
+  // Loaded once more, a plan would bring the former name back. Nobody has edited it by that.
+  const planned = state.savedPlans.filter((plan) => junctionOn(plan, before, entry));
+  if (planned.length) qv.qvDataSync.follow(planned, () => planned.forEach(rename));
   if (count) changed('line', 'lines', 'plans');
   return count;
 }

@@ -1,6 +1,7 @@
 /** Custom approaches are known by their numbers. When one has gone, those behind it bear others, wherever they are named. */
 
 import { arrangeLike, followApproaches, renumbering } from '../../core/junction/approaches.ts';
+import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { isCustomRef } from '../../core/model/lone-approach.ts';
@@ -49,7 +50,8 @@ export function settleApproaches(entry: ArchiveEntry, former: SpotDesign | undef
       if (it.overlapArrangement) it.overlapArrangement.phases = now.phases(it.overlapArrangement.phases);
     }
   };
-  state.savedPlans.forEach(change);
+  const planned = state.savedPlans.filter((plan) => plan.intersections.some(isIt));
+  if (planned.length) qv.qvDataSync.follow(planned, () => planned.forEach(change));
   const lines = state.lines.filter((line) => line.intersections.some(isIt));
   if (lines.length) changeLines(lines, change);
 }

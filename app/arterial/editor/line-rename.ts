@@ -3,7 +3,7 @@
 import { JunctionSet, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
-import type { TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { normalName } from '../../core/work/line-names.ts';
@@ -78,7 +78,13 @@ export const isRenaming = (): boolean => !!document.activeElement?.matches('#lin
 const operations = {
   /** Rewrites references by name in the open design and the archive; returns how many there were. */
   qvLineRenameSyncRefs(from: string, to: string): number {
-    const count = renameRefs(from, to);
+    // A name that is put in its own place changes nothing.
+    const isNamed = (entry: ArchiveEntry): boolean =>
+      !entry.__sharedRef && renameIn(entry, from, from) + renameIn(entry.plan, from, from) > 0;
+    let count = 0;
+    qv.qvDataSync.follow(state.spotLedger.filter(isNamed), () => {
+      count = renameRefs(from, to);
+    });
     if (count) changed('archive', 'design');
     return count;
   },
@@ -125,9 +131,11 @@ const operations = {
     to = to.slice(0, MAX_LENGTH);
     const taken = qv.qvLineNameUsed(id).has(to);
     if (taken) to = qv.qvLineUniqueName(to, id, from);
-    const synced =
-      qv.qvLineRenameSyncRefs(from, to) +
-      (tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0);
+    let synced = qv.qvLineRenameSyncRefs(from, to);
+    const planned = state.savedPlans.filter(({ lineId }) => !lineId || lineId === id);
+    qv.qvDataSync.follow(planned, () => {
+      synced += tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0;
+    });
     amendLine(line, (known) => {
       known.name = to;
       delete known.__namedAfter;

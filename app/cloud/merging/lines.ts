@@ -34,10 +34,10 @@ const setPhases = (it: Intersection): unknown => [
   ...[it.phaseMode ?? 'system', !!it.overlap, !!it.overlapTouched, it.overlapChoice],
 ];
 
-/** Every new junction has them, also one that was laid again: nobody has set them. */
+/** Every new junction gets them, also one that was laid again: nobody has set them. */
 const hasFirstPhases = (it: Intersection): boolean => {
   const timesOf = (phases: readonly Phase[]) => phases.map(({ k, time }) => [k, time]);
-  return it.phaseMode !== 'custom' && alike(timesOf(enteredPhases(it)), timesOf(defaultPhases()));
+  return !it.phaseMode && alike(timesOf(enteredPhases(it)), timesOf(defaultPhases()));
 };
 
 const asSolved = <T>(sides: Sides<T>): Sides<T> => ({ ...sides, prefers: sides.solved ?? sides.prefers });

@@ -523,7 +523,7 @@ const operations = {
     online: (): boolean => status.online,
     /** Whether the service has the newest version of the account's lines, plans and archive entries. */
     holdsAll: (): boolean => !!session?.isRead && status.online && !unsentKeys().length && hasOwnWork(),
-    /** Lets the program rename by itself what bears these names: the signed-in account has edited nothing by that. */
+    /** Lets the program change these records by itself: the signed-in account has edited nothing by that. */
     follow,
     /** What the signed-in account opens from a file is its own, also where its predecessor here had the same. */
     opened,

@@ -2,6 +2,7 @@
  * The work of this page as the synchronisation sees it. The keeper tells which records have changed; what is known of
  * their versions is stored with them.
  */
+import { recordsWith } from '../../archive/entries/junction-name.ts';
 import { isFiledId } from '../../archive/entries/own-entries.ts';
 import { standingOf } from '../../archive/sync/catch-up.ts';
 import { entryOfLineJunction } from '../../archive/sync/line-timing.ts';
@@ -183,15 +184,10 @@ function followSaved(lines: readonly Line[]): () => void {
   };
 }
 
-/**
- * The objects in which one of these names stands. Entries, of which there may be thousands, have a junction's name only as
- * their own.
- */
-function naming(names: readonly string[], of: 'lines' | 'junctions'): Map<string, object> {
+/** The objects in which one of these arterials' names stands. */
+function naming(names: readonly string[]): Map<string, object> {
   const texts = names.map((name) => JSON.stringify(name).slice(1, -1));
-  const isNamed = ([key, object]: [string, object]): boolean => {
-    if (of === 'junctions' && key.startsWith('point|'))
-      return names.includes((object as ArchiveEntry).name?.trim());
+  const isNamed = ([, object]: [string, object]): boolean => {
     const text = JSON.stringify(object);
     return texts.some((name) => text.includes(name));
   };
@@ -311,7 +307,7 @@ export const workHere: Work = {
     keepSaved();
     if (lineKeys.includes(`line|${state.currentLineId}`)) attempt('ldTellArrival');
     const all = objects();
-    const found = [...take.keys(), ...naming(newNames, 'lines').keys()].flatMap((key): [string, string][] => {
+    const found = [...take.keys(), ...naming(newNames).keys()].flatMap((key): [string, string][] => {
       const object = all.get(key);
       if (!object) return [];
       marks.set(object, markOf(object));
@@ -440,20 +436,32 @@ export function lineVersions(): LineVersions {
   );
 }
 
+let isFollowing = false;
+
 /**
- * Lets the program give new names by itself, or have records follow those that came from elsewhere. That is hardly later
- * than what stood there, so that edits and deletions elsewhere still count.
+ * Lets the program change these records by itself, as where they follow a name that somebody has given to another one. That
+ * is hardly later than what stood there, so that edits and deletions elsewhere still count.
  */
-export function follow(of: 'lines' | 'junctions', formerNames: readonly string[], work: () => void): void {
-  if (!formerNames.length) return;
-  const followers = [...naming(formerNames, of)];
+export function follow(records: Iterable<object>, work: () => void): void {
+  const given = new Set(records);
+  // What follows from that in turn belongs to it.
+  if (!given.size || isFollowing) {
+    work();
+    return;
+  }
+  const followers = [...objects()].filter(([, object]) => given.has(object));
   const noteAt = (now: number): void => {
     for (const [, object] of followers) marks.set(object, markOf(object));
     const here = new Map(followers.map(([key, object]) => [key, marks.get(object)!]));
     ledger = noteSome(ledger, here, now, formerOf);
   };
   noteAt(isSignedIn ? serviceTime() : NOBODY);
-  work();
+  isFollowing = true;
+  try {
+    work();
+  } finally {
+    isFollowing = false;
+  }
   noteAt(NOBODY);
 }
 
@@ -475,7 +483,7 @@ export function followLineNames(known: readonly LineVersions[]): void {
     return ids.size > 1 || !line || line.name === from ? [] : [[from, line]];
   });
   const formerNames = renamed.map(([from]) => from);
-  follow('lines', formerNames, () => {
+  follow(naming(formerNames).values(), () => {
     for (const [from, { id, name, __namedAfter }] of renamed) {
       qv.qvLineRenameSyncRefs(from, name);
       if (!__namedAfter && !ofPlans.has(from)) qv.qvLineRenameFixPlanNames(id, from, name);
@@ -498,7 +506,7 @@ export function followNumbers(known: readonly LineVersions[]): void {
     }),
   );
   const formerNames = numbered.map(([, { name }]) => name);
-  follow('junctions', formerNames, () => {
+  follow(recordsWith(formerNames), () => {
     for (const [it, former] of numbered) qv.qvJunctionNumbered(it, former);
   });
 }
@@ -516,7 +524,7 @@ export function followJunctionNames(former: ReadonlyMap<string, string>): void {
     return name && name !== entry.name && !entry.__sharedRef ? [[name, entry]] : [];
   });
   const formerNames = renamed.map(([from]) => from);
-  follow('junctions', formerNames, () => {
+  follow(recordsWith(formerNames), () => {
     for (const [from, entry] of renamed) qv.qvJunctionRenamed(entry, from);
   });
 }
