@@ -314,6 +314,8 @@ export function startKeeping(
   if (companion) tolerate('companion', () => companion!.begin(found.texts, origin, at));
   taken = sign || found.texts.get('taken') || '';
   begun = found.texts.get('begun') ?? newMark();
+  // The design is still open.
+  if (state.spot) openings.set(state.spot.arms, found.texts.get('opening') ?? newMark());
   tell = onOutcome;
   heed((topics) => {
     for (const topic of topics) if (LISTS_OF[topic]) named.add(LISTS_OF[topic]);
