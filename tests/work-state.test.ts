@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { storedParts } from './stored-parts.ts';
-import { expect, test, WORK_STATE } from './support.ts';
+import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 const WORK = 'quilvane_v2_data';
 const NAME = (WORK_STATE.lines[0] as { name: string }).name;
@@ -16,10 +16,9 @@ const lineNames = (page: Page): Promise<string[]> =>
 const partInDatabase = async (page: Page, key: string): Promise<string> =>
   (await storedParts(page)).get(key) ?? '';
 
-test('a database that the browser has emptied gets the whole work again', async ({ open }) => {
-  const { page } = await open();
-  await expect.poll(() => partInDatabase(page, 'order')).not.toBe('');
-  await page.evaluate(
+/** As browsers may do it after a full disk. */
+const emptyDatabase = (page: Page): Promise<void> =>
+  page.evaluate(
     () =>
       new Promise<void>((resolve) => {
         const opening = indexedDB.open('quilvane');
@@ -33,11 +32,34 @@ test('a database that the browser has emptied gets the whole work again', async 
         };
       }),
   );
+
+test('a database that the browser has emptied gets the whole work again', async ({ open }) => {
+  const { page } = await open();
+  await expect.poll(() => partInDatabase(page, 'order')).not.toBe('');
+  await emptyDatabase(page);
   await page.evaluate(() => {
     qv.state.lines[0].name = '世纪大道';
   });
   // Nothing in it was edited.
   await expect.poll(() => partInDatabase(page, 'order')).not.toBe('');
+});
+
+test('a window that begins anew what the browser has emptied takes nothing from one that is open', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await expect.poll(() => page.locator('#cloudSyncTip').textContent()).toContain('已保存');
+  await atRest(async () => [...(await storedParts(page))]);
+  await emptyDatabase(page);
+  const popup = page.waitForEvent('popup');
+  await page.evaluate((key) => {
+    localStorage.removeItem(key);
+    window.open('/');
+  }, WORK);
+  const beside = await popup;
+  await expect.poll(() => partInDatabase(page, 'order')).not.toBe('');
+  await expect.poll(() => lineNames(beside), { timeout: 15_000 }).toContain(NAME);
+  expect(await atRest(() => lineNames(page))).toContain(NAME);
 });
 
 test('an edit is there again after a reload, also one made just before it', async ({ open }) => {
