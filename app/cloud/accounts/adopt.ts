@@ -70,7 +70,9 @@ function replace(
   noteEdits('');
   if (undone.length)
     qv.showToast(`账号「${undone.join('、')}」已无权修改账号，尚未同步的账号修改未生效`, 'error');
-  if (lostNames.length) qv.showToast(lostNames.join('；'), 'error');
+  // A whole unit may have joined.
+  const more = lostNames.length > 3 ? `；另有 ${lostNames.length - 3} 个账号也是如此` : '';
+  if (lostNames.length) qv.showToast(lostNames.slice(0, 3).join('；') + more, 'error');
   if (!isChanged) return;
   attempt('qvApplyPageAccess');
   if (!same(before?.region, qv.qvCurrentUser()?.region)) attempt('qvUmApplyRegion');
