@@ -228,6 +228,17 @@ test('a plan for the evening says in the morning which waves it ends, and so do 
   expect(await page.locator('#toast').innerText()).toContain(
     '绿波因此中断：「解放大道」17:00–19:00（解放红旗路口）',
   );
+
+  // A sheet is taken from the form that saves the plan: it holds once that is done, also where the save takes a crossing.
+  await page.evaluate(() => {
+    qv.configShowDetail(qv.state.lines.find(({ name }) => name === '解放大道')!.id);
+    qv.onCommonCycleChange('90');
+    Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start: '17:00', end: '19:00' });
+  });
+  const early = await exported(page, '解放大道');
+  await page.evaluate(() => qv.saveCurrentPlan());
+  expect(early).toContain('（尚未下发）');
+  expect(await exported(page, '解放大道')).toBe(early.replace('（尚未下发）', ''));
 });
 
 test('the sheets of an arterial with two plans set up the controllers for the whole day', async ({

@@ -1,7 +1,7 @@
 /** What a line has issued for the hours that it is meant for, and the plans that it goes on with beside its present one. */
 import { qv } from '../../core/kit/registry.ts';
-import type { TimingScheme } from '../../core/model/archive.ts';
-import type { Line, SavedPlan } from '../../core/model/line.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { hoursByText } from '../schemes/hours-in-words.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
 import { issuesInForce, isTimedAlike, replacedBy } from '../schemes/schemes.ts';
@@ -9,7 +9,7 @@ import { covers, datesOf, hoursKey, qvSchemeSameWindow } from '../schemes/window
 import { stayingBeside } from './arterial-scheme.ts';
 import { type Holder, isIssueOf, timingOfPlan } from './catch-up.ts';
 import { lineRecords, timingKey } from './line-timing.ts';
-import { cycleOf, followersOf, inWords, issueFor, known, lacksTime } from './schedule-issue.ts';
+import { cycleOf, endOfAllDay, followersOf, inWords, issueFor, known, lacksTime } from './schedule-issue.ts';
 
 const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
   hoursKey(a) === hoursKey(b) && `${datesOf(a)}` === `${datesOf(b)}`;
@@ -46,11 +46,23 @@ interface PlanBeside {
   isAlike: boolean;
 }
 
-/** What a line has its junctions run: its present plan as issued, or as a save would issue it, and what goes on beside that. */
-function plansOf(line: Line, isIssued: boolean): { present: TimingScheme[]; beside: PlanBeside[] } {
+interface Plans {
+  /** The present plan at each junction that has it, and what else that has from the line. */
+  junctions: { it: Intersection; entry: ArchiveEntry; present?: TimingScheme; others: TimingScheme[] }[];
+  beside: PlanBeside[];
+}
+
+/** Whether saving a line would issue its present plan. */
+function willIssue(line: Line): boolean {
   const schedule = qv.qvLineSchedule(line);
+  return schedule.autoLedger && !lacksTime(schedule);
+}
+
+/** What a line has its junctions run: its present plan as issued, or as a save would issue it, and what goes on beside that. */
+function plansOf(line: Line, isSaved: boolean): Plans {
+  const isIssued = isSaved || !willIssue(line);
   const followers = known(followersOf(line));
-  const junctions = !isIssued && lacksTime(schedule) ? [] : issueFor(schedule)(line, followers);
+  const junctions = issueFor(qv.qvLineSchedule(line))(line, followers);
   const staying = stayingBeside(junctions);
   const records = lineRecords(line);
   const found = followers.map(({ it, i, entry }) => {
@@ -59,7 +71,7 @@ function plansOf(line: Line, isIssued: boolean): { present: TimingScheme[]; besi
     const present = isIssued ? next && its.find((old) => isForSameDays(old, next)) : next;
     const isOver = next && !isIssued ? replacedBy(next, staying) : (old: TimingScheme) => old === present;
     const others = its.filter((old) => !isOver(old));
-    return { it, present, others, now: timingKey(records[i]) };
+    return { it, entry, present, others, now: timingKey(records[i]) };
   });
   const inForce = issuesInForce(found.flatMap(({ others }) => others));
   const beside = [...inForce].map((at) => {
@@ -69,12 +81,12 @@ function plansOf(line: Line, isIssued: boolean): { present: TimingScheme[]; besi
     const isAlike = holders.every(({ scheme: s, now }) => !s.linePhases || timingKey(s.linePhases) === now);
     return { holders, isAlike };
   });
-  return { present: found.flatMap(({ present }) => present ?? []), beside };
+  return { junctions: found, beside };
 }
 
 /** In which hours a line runs others of its plans than the present one, in words for whoever sets up controllers. */
 export function hoursOfOthers(line: Line): string {
-  const { present, beside } = plansOf(line, isIssuedAsSet(line));
+  const { junctions, beside } = plansOf(line, isIssuedAsSet(line));
   const texts = new Map(
     beside.flatMap(({ holders, isAlike }) =>
       holders.map(({ scheme }) => {
@@ -83,12 +95,28 @@ export function hoursOfOthers(line: Line): string {
       }),
     ),
   );
-  const schemes = [...present, ...texts.keys()];
+  const schemes = [...junctions.flatMap(({ present }) => present ?? []), ...texts.keys()];
   const textAt = (at: Date): string => {
     const [first] = schemes.filter((scheme) => covers(scheme, at)).sort(before);
     return texts.get(first) ?? '';
   };
   return [...hoursByText(schemes, textAt)].map(([text, hours]) => `${hours || '全天'} ${text}`).join('；');
+}
+
+/**
+ * All schemes that the junctions of a line will have once it is saved, the present plan without a timing of its own: it runs
+ * the line's solution. Nothing where the line goes on in its hours as before.
+ */
+export function schemesOnceSaved(line: Line): Map<Intersection, TimingScheme[]> | undefined {
+  if (isIssuedAsSet(line) || !willIssue(line)) return undefined;
+  if (!qv.qvLineIssues(line) && !endOfAllDay(line)) return undefined;
+  const isIts = isIssuedBy(line);
+  return new Map(
+    plansOf(line, false).junctions.map(({ it, entry, present, others }) => {
+      const own = present ? [{ ...present, linePhases: undefined }] : [];
+      return [it, [...(entry.schemes ?? []).filter((old) => !isIts(old)), ...others, ...own]];
+    }),
+  );
 }
 
 /** Whether a saved plan goes on in some hours once its line is saved as it stands, which has another timing. */

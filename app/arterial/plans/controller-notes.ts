@@ -1,9 +1,15 @@
 /** What the timing sheet says below its tables: all that somebody needs who sets up the controllers from it alone. */
-import { hoursOfOthers, isIssuedAsSet, plansBefore } from '../../archive/sync/plans-beside.ts';
+import {
+  hoursOfOthers,
+  isIssuedAsSet,
+  plansBefore,
+  schemesOnceSaved,
+} from '../../archive/sync/plans-beside.ts';
 import { isInOwnHours } from '../../archive/sync/schedule-issue.ts';
 import { modC } from '../../core/engine/index.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { type OpResult, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, SolutionRow } from '../../core/model/line.ts';
 import { isCustomRef } from '../../core/model/lone-approach.ts';
@@ -86,7 +92,8 @@ function alone({ name }: Line, runs: Running, end: End): string {
 
 /**
  * The junctions whose controllers aren't set up from this sheet, and where that ends the wave: most are crossings that run
- * with the other arterial, some of them for a part of the day. All of it is true at any time of day.
+ * with the other arterial, some of them for a part of the day. All of it is true at any time of day, once the plan is saved:
+ * the form that does so offers its sheet.
  */
 function setElsewhere(line: Line): string[] {
   const rows = qvLineSolution(line)?.rows ?? [];
@@ -94,11 +101,13 @@ function setElsewhere(line: Line): string[] {
     const runs = qv.qvRunsInstead(row.it, line, at);
     return runs && !isAsHere(line, row, runs) ? runs : null;
   };
-  const endAt = (i: number, at: Date): End => qv.qvWaveEndAt({ line, i }, at);
-  const others = qv.qvHoursWithOthers(line, ({ name }, i, at) => {
-    const runs = differs(rows[i], at);
-    return runs ? withOther(name, runs, endAt(i, at)) : '';
-  });
+  const endAt = (i: number, at: Date, runs?: Running): End => qv.qvWaveEndAt({ line, i }, at, runs);
+  const withOthers = ({ name }: Line, i: number, at: Date, entry: ArchiveEntry): string => {
+    const runs = qv.qvRunsNow(entry, at);
+    return isAsHere(line, rows[i], runs) ? '' : withOther(name, runs, endAt(i, at, runs));
+  };
+  const planned = schemesOnceSaved(line);
+  const others = qv.qvHoursWithOthers(line, withOthers, planned);
   const running = qv.qvRunMoments(line);
   const lone = rows.flatMap((row) => {
     if (others.names.includes(row.it.name.trim())) return [];
@@ -107,6 +116,8 @@ function setElsewhere(line: Line): string[] {
     const runs = differs(row, moment ?? new Date());
     // Outside the line's hours, only what holds all day counts.
     if (!runs || !(moment || runs.pinned || !runs.follows)) return [];
+    // The save takes it from the other line.
+    if (planned && !runs.pinned && runs.follows && runs.follows.name !== line.name) return [];
     const text = alone(line, runs, moment && endAt(row.i, moment));
     return text ? `「${junctionName(row.it, row.i)}」${text}。` : [];
   });

@@ -5,7 +5,7 @@ import { governingLine, issuedSchemeAt, planAt } from '../../archive/schemes/run
 import { groupBy } from '../../core/kit/groups.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import type { Line } from '../../core/model/line.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import { endsIssuedWave } from './issued-waves.ts';
 import { issuesTo, type PassingLine, passing, timingAsIssued } from './line-timing.ts';
 import { runsOf } from './wave.ts';
@@ -62,8 +62,9 @@ const operations = {
   /** With which arterials the junctions of a line run, to tell later what has become of that. */
   qvCrossingsOf: (line: Line): Crossing[] =>
     line.intersections.map((it) => {
-      const entry = entriesOf(it)[0] ?? { id: '', name: it.name };
-      return { name: it.name.trim(), entry: { ...entry }, lines: passing(it, line, entry) };
+      const { name, lat, lng } = it;
+      const entry = entriesOf(it)[0] ?? { id: '', name, lat, lng };
+      return { name: name.trim(), entry: { ...entry }, lines: passing(it, line, entry) };
     }),
 
   /** Which junctions have left other lines for this one. */
@@ -84,17 +85,22 @@ const operations = {
 
   /**
    * With which other lines the junctions of a line run in hours for which it is meant, in words, and which junctions these
-   * are. Moments without `words` are left out.
+   * are. Moments without `words` are left out. `planned`: what the junctions will have once the line is saved, if that counts.
    */
   qvHoursWithOthers(
     line: Line,
-    words: (other: Line, i: number, at: Date) => string,
+    words: (other: Line, i: number, at: Date, entry: ArchiveEntry) => string,
+    planned?: ReadonlyMap<Intersection, TimingScheme[]>,
   ): { text: string; names: string[] } {
     const found = qv.qvCrossingsOf(line).flatMap((crossing, i) => {
       if (crossing.lines.length < 2) return [];
+      const schemes = planned?.get(line.intersections[i]);
+      if (schemes) Object.assign(crossing.entry, { schemes });
       const other = (at: Date): string => {
-        const governing = isMeant(crossing, line, at) ? runsWith(crossing, at) : null;
-        return governing && governing !== line ? words(governing, i, at) : '';
+        // One that has never issued hours runs all day until then.
+        const hasHours = !schemes || issuedSchemeAt(crossing.entry, line, at);
+        const governing = hasHours && isMeant(crossing, line, at) ? runsWith(crossing, at) : null;
+        return governing && governing !== line ? words(governing, i, at, crossing.entry) : '';
       };
       return foundAt(crossing.name, hoursByText(issuedTo(crossing), other));
     });

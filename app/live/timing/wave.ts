@@ -193,14 +193,13 @@ export function lampsOf(
   return { i, C: runs.C, begin: runs.base + runs.offset - base, greens };
 }
 
-function otherAt(line: Line, i: number, at: Date, approach = approachesOf(line)): Instead | null {
-  const runs = qv.qvRunsInstead(line.intersections[i], line, at);
-  return runs && { ...lampsOf(runs, { line, i }, qv.qvCoordBase(line), approach), runs };
-}
-
 function othersOf(line: Line, at: Date): Instead[] {
   const approach = approachesOf(line);
-  return line.intersections.flatMap((_, i) => otherAt(line, i, at, approach) ?? []);
+  const base = qv.qvCoordBase(line);
+  return line.intersections.flatMap((it, i) => {
+    const runs = qv.qvRunsInstead(it, line, at);
+    return runs ? [{ ...lampsOf(runs, { line, i }, base, approach), runs }] : [];
+  });
 }
 
 function endsOf(line: Line, solution: Solution, others: readonly Instead[], at: Date, when = ''): WaveEnd[] {
@@ -341,10 +340,15 @@ const operations = {
   qvLineNextRun: (line: Line): Date => nextRun(line, new Date()) ?? new Date(),
 
   /** How a line's wave ends at one of its junctions by what that runs at a moment; nothing where it doesn't. */
-  qvWaveEndAt({ line, i }: Place, at: Date): WaveEnd | undefined {
+  qvWaveEndAt(
+    place: Place,
+    at: Date,
+    runs: Running | null = qv.qvRunsInstead(place.line.intersections[place.i], place.line, at),
+  ): WaveEnd | undefined {
+    const { line } = place;
     const solution = qvLineSolution(line);
-    const other = solution && otherAt(line, i, at);
-    return other ? endsOf(line, solution, [other], at)[0] : undefined;
+    if (!solution || !runs) return undefined;
+    return endsOf(line, solution, [{ ...lampsOf(runs, place, qv.qvCoordBase(line)), runs }], at)[0];
   },
 
   /** The hours in which a line runs, in words; nothing where it always does. */
