@@ -8,7 +8,7 @@ import { spotLaneShare } from '../../core/junction/movements.ts';
 import { closedTurns } from '../../core/junction/open-turns.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
-import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
+import type { ArmRef, SpotLane, SpotShape } from '../../core/model/spot.ts';
 import { archiveArmRefs } from './approaches.ts';
 import { given } from './periods.ts';
 
@@ -95,6 +95,12 @@ export function archPeriodArmFlow(entry: Flowing, period: Named, ref: ArmRef): n
 
 export function archPeriodSum(entry: Flowing, period: Named): number {
   return archiveArmRefs(entry).reduce((sum, { ref }) => sum + archPeriodArmFlow(entry, period, ref), 0);
+}
+
+/** What is left of the movements of an approach where a junction's shape lacks a road. */
+export function openMoves(shape: SpotShape, ref: ArmRef, moves: ArmMoves): ArmMoves {
+  const closed = closedTurns(shape, ref);
+  return map3((m) => (closed.includes(m) ? 0 : moves[m]));
 }
 
 /** Splits a new total of an approach as its movements are now. */

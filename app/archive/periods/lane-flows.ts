@@ -2,9 +2,11 @@
 
 import { formerRef } from '../../core/junction/approaches.ts';
 import { spotArmRef } from '../../core/junction/design.ts';
+import { closeRoad } from '../../core/junction/open-turns.ts';
 import { num, sum } from '../../core/model/numbers.ts';
+import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
-import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from './flows.ts';
+import { type ArmMoves, laneShare, MOVEMENTS, movesOf, openMoves } from './flows.ts';
 
 /** Whole parts of a whole number, in proportion to their weights. */
 function apportion(total: number, weights: readonly number[]): number[] {
@@ -60,6 +62,24 @@ export function placeMovements(lanes: readonly SpotLane[], wanted: ArmMoves): vo
   shared.forEach((lane, i) => {
     lane.q = parts[i];
   });
+}
+
+/** The movements of approaches as they were entered, which lanes can't always carry. */
+export type EnteredMoves = readonly (readonly [ArmRef, ArmMoves])[];
+
+/**
+ * Closes the roads that a design's shape lacks, and tells what went. Of shared lanes half the traffic goes, but on approaches
+ * of which `entered` tells how much went where.
+ */
+export function closeRoadKnowing(s: SpotDesign, entered: EnteredMoves): string[] {
+  const before = structuredClone(s.arms);
+  const gone = closeRoad(s);
+  for (const [ref, moves] of entered) {
+    const lanes = spotArmRef(s, ref)?.lanes ?? [];
+    if (!same(lanes, spotArmRef({ ...s, arms: before }, ref)?.lanes))
+      placeMovements(lanes, openMoves(s.type, ref, moves));
+  }
+  return gone;
 }
 
 function withTraffic<T extends SpotArm>(arm: T, lanes: readonly SpotLane[] | undefined): T {

@@ -17,10 +17,10 @@ import { same } from '../../core/model/same.ts';
 import { COMPASS, type SpotDesign, type SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { commonTiming, isRedrawn } from '../periods/common-timing.ts';
-import { archPeriodArmMoves, archPeriodFlowMap, MOVEMENTS, movesOf } from '../periods/flows.ts';
-import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
+import { archPeriodArmMoves, archPeriodFlowMap, MOVEMENTS, movesOf, openMoves } from '../periods/flows.ts';
+import { type EnteredMoves, lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { outdate } from '../periods/period-edits.ts';
-import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { designOfPeriod, phasesOfPeriod, planOfPeriod, type Timed } from '../periods/period-plan.ts';
 import { archTimingOf, archTimingSeed, given, TIMING_KEYS } from '../periods/periods.ts';
 import { notingPeriods } from '../periods/typed-traffic.ts';
 import {
@@ -94,12 +94,11 @@ function closePeriods(entry: ArchiveEntry, before: ArchiveEntry): void {
   for (const period of entry.periods ?? []) {
     const flows = entry.periodFlow?.[period.name];
     for (const dir of type === 'custom' ? [] : spotArmsOf(type)) {
-      const closed = closedTurns(type, dir);
       const isGiven = ['', '.L', '.T', '.R'].some((end) => given(flows?.[dir + end]));
-      if (!flows || !closed.length || !isGiven) continue;
-      const moves = archPeriodArmMoves(before, period, dir);
+      if (!flows || !closedTurns(type, dir).length || !isGiven) continue;
+      const moves = openMoves(type, dir, archPeriodArmMoves(before, period, dir));
       delete flows[dir];
-      for (const m of MOVEMENTS) flows[`${dir}.${m}`] = closed.includes(m) ? 0 : moves[m];
+      for (const m of MOVEMENTS) flows[`${dir}.${m}`] = moves[m];
     }
     const own = period.customPhases;
     if (own?.length && type !== 'custom') period.customPhases = openPhases(type, own);
@@ -163,17 +162,21 @@ export function restingFlows(flows: PeriodFlow, { type }: SpotDesign): PeriodFlo
   );
 }
 
-/** Lanes can't always carry what was entered for a period: approaches that the design left alone stay as they were. */
-function flowsOf(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign): PeriodFlow {
-  const flows = { ...restingFlows(archPeriodFlowMap(entry, period), design), ...qvOptFlowMapOf(design) };
+/** What was entered for the approaches that a design of the period has left alone. */
+export function enteredMoves(entry: Timed, period: ArchivePeriod, design: SpotDesign): EnteredMoves {
   const opened = designOfPeriod(entry, period);
-  for (const { ref, arm } of archPeriodArmList(design)) {
+  return archPeriodArmList(design).flatMap(({ ref, arm }) => {
     const former = entry.plan ? formerRef(entry.plan, design, ref) : ref;
     const shown = opened && spotArmRef(opened, former)?.lanes;
-    if (!shown || !same(movesOf(shown), movesOf(arm.lanes))) continue;
-    const entered = archPeriodArmMoves(entry, period, former);
-    for (const m of MOVEMENTS) flows[`${ref}.${m}`] = entered[m];
-  }
+    const isLeft = shown && same(movesOf(shown), movesOf(arm.lanes));
+    return isLeft ? [[ref, archPeriodArmMoves(entry, period, former)] as const] : [];
+  });
+}
+
+function flowsOf(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign): PeriodFlow {
+  const flows = { ...restingFlows(archPeriodFlowMap(entry, period), design), ...qvOptFlowMapOf(design) };
+  for (const [ref, moves] of enteredMoves(entry, period, design))
+    for (const m of MOVEMENTS) flows[`${ref}.${m}`] = moves[m];
   return flows;
 }
 

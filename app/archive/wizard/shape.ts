@@ -9,7 +9,7 @@ import {
   trafficLanes,
 } from '../../core/junction/closed-roads.ts';
 import { spotArmDefault, spotArmsOf } from '../../core/junction/design.ts';
-import { closedNote, closeRoad, leadOn, openLane, openPhases } from '../../core/junction/open-turns.ts';
+import { closedNote, closeRoad, leadOn, openPhases } from '../../core/junction/open-turns.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { qv } from '../../core/kit/registry.ts';
@@ -17,10 +17,12 @@ import { num } from '../../core/model/numbers.ts';
 import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { northSouthFirst } from '../entries/road-axis.ts';
+import { closeRoadKnowing, type EnteredMoves } from '../periods/lane-flows.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { arterialKnowing } from '../sync/catch-up.ts';
+import { enteredMoves } from '../sync/period-write-back.ts';
 import { designIn, dropOwnPhases, inEveryPeriod, laneFlows } from './wizard-periods.ts';
-import type { ArchWizState, OwnPhases } from './wizard-state.ts';
+import { type ArchWizPeriod, type ArchWizState, lanesOf, type OwnPhases } from './wizard-state.ts';
 
 /** The approaches that a shape begins with. */
 export const usualArms = (shape: SpotShape): SpotDesign['arms'] =>
@@ -97,19 +99,33 @@ function beginArms(w: ArchWizState): void {
   }
 }
 
+/** What is stored for the approaches of a period that the wizard's design `s` of it has left alone. */
+function storedMoves({ before }: ArchWizState, { origin }: ArchWizPeriod, s: SpotDesign): EnteredMoves {
+  if (!before || !origin) return [];
+  const { period, plan, flow } = origin;
+  const stored = {
+    plan: before.design,
+    periods: [period],
+    periodFlow: { [period.name]: flow },
+    schemes: plan && [plan],
+  };
+  return enteredMoves(stored, period, s);
+}
+
 /** Takes out what was entered for a road that the shape lacks, in every period. Tells what to say of it. */
 function closeRoads(w: ArchWizState): string {
   const { design, type } = w;
   if (type === 'custom') return '';
-  const gone = w.periods.flatMap((p) =>
-    closeRoad({ ...designIn(w, p.id), __archCustomPhases: phasesOfPeriod(p) }),
-  );
+  const closed = w.periods.map((p) => {
+    const s = { ...designIn(w, p.id), __archCustomPhases: phasesOfPeriod(p) };
+    return { p, gone: closeRoadKnowing(s, storedMoves(w, p, s)), flows: lanesOf(s) };
+  });
+  const gone = closed.flatMap((one) => one.gone);
   if (!gone.length) return '';
-  for (const dir of spotArmsOf(type))
-    inEveryPeriod(w, dir, (flows) =>
-      flows.map((q, i) => Math.round(q * openLane(type, dir, design.arms[dir].lanes[i]).share)),
-    );
-  for (const p of w.periods) p.customPhases = openPhases(type, p.customPhases);
+  for (const { p, flows } of closed) {
+    w.periodFlows[p.id] = { ...w.periodFlows[p.id], ...flows };
+    p.customPhases = openPhases(type, p.customPhases);
+  }
   closeRoad(design);
   return closedNote(type, [...new Set(gone)]);
 }

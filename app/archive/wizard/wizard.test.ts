@@ -182,6 +182,21 @@ test('roads that are closed and opened again cost no period its traffic, whateve
   expect(w.design.arms.N.lanes.map(({ t }) => t)).toEqual(['left', 'straight', 'straight', 'sr']);
 });
 
+test('a road that goes takes no more from a shared lane than was entered for it', () => {
+  const entry = stored();
+  entry.plan!.arms.N.lanes = [
+    { t: 'left', q: 0 },
+    { t: 'sr', q: 0 },
+  ];
+  entry.periodFlow!.早高峰 = { 'N.L': 50, 'N.T': 300, 'N.R': 80 };
+  const w = wizardOf(entry, '单点优化');
+  w.type = 'T_east';
+  takeShape(w);
+  expect(w.periodFlows[w.periods[0].id].N).toEqual([50, 300]);
+  writePeriods(entry, w);
+  expect(entry.periodFlow!.早高峰).toMatchObject({ 'N.L': 50, 'N.T': 300, 'N.R': 0 });
+});
+
 test('a period that fills a gap of a T junction has the traffic of its model also for the road that may come back', () => {
   const entry = stored();
   Object.assign(entry.periodFlow!.早高峰, { 'W.L': 11, 'W.T': 222, 'W.R': 33 });

@@ -1,7 +1,10 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
 
 import { northSouthFirst } from '../../archive/entries/road-axis.ts';
+import { closeRoadKnowing } from '../../archive/periods/lane-flows.ts';
+import { openedFor } from '../../archive/schemes/scheme-design.ts';
 import { arterialKnowing } from '../../archive/sync/catch-up.ts';
+import { enteredMoves } from '../../archive/sync/period-write-back.ts';
 import {
   type ClosedRoads,
   type LaneTraffic,
@@ -12,7 +15,7 @@ import {
   trafficLanes,
 } from '../../core/junction/closed-roads.ts';
 import { spotArmDefault, spotArmsOf, USUAL_TIMING } from '../../core/junction/design.ts';
-import { closedNote, closeRoad, leadOn } from '../../core/junction/open-turns.ts';
+import { closedNote, leadOn } from '../../core/junction/open-turns.ts';
 import { dropUnfit } from '../../core/junction/phases-fit.ts';
 import { positionOf, qvFmtLL, qvParseLL } from '../../core/junction/positions.ts';
 import { bearsRoads, nameApproaches, spotParseRoadNames } from '../../core/junction/road-names.ts';
@@ -140,7 +143,9 @@ type Closed = ClosedRoads<OwnPhases> & { arms: SpotDesign['arms'] };
 /** Takes out what a design's shape has no road for, and phases that don't fit it. */
 function cut(s: SpotDesign, lost: Closed['lost'] = {}): { gone: string[]; note: string; roads: Closed } {
   const before = trafficOf(s);
-  const gone = closeRoad(s);
+  const entry = qv.spotOpenEntry();
+  const period = entry && openedFor(s, entry)?.period;
+  const gone = closeRoadKnowing(s, period ? enteredMoves(entry, period, s) : []);
   const note = dropUnfit(s);
   const roads = { arms: s.arms, before, after: trafficOf(s), lost };
   return { gone, note, roads };
