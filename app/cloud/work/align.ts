@@ -209,9 +209,9 @@ export function align({ here, known, rows, fresh, now, arrival, formerOf }: Situ
       if (!row.deleted) result.take.push(key);
       else if (mark) result.remove.push(key);
       const { at, there = at, base, sent, doc } = row;
-      const { held } = version;
-      const last = { ...(base && { base }), ...(sent && { sent }), ...(held && { held }) };
-      version = { at, mark: '', there, ...last, ...(there === at && doc && { came: doc }) };
+      const last = { ...(base && { base }), ...(sent && { sent }) };
+      const more = { ...(there === at && doc && { came: doc }), ...(version.held && { held: version.held }) };
+      version = { at, mark: '', there, ...last, ...more };
     } else if (fresh) {
       const there = row ? (row.there ?? row.at) : 0;
       // Also over an earlier deletion: a machine may still bring a version from between the two. And every workspace
