@@ -259,6 +259,50 @@ test('a loaded plan leaves phases that were set by hand, and the timing that pla
   expect(loaded).toEqual([redrawn, '', ''].map((told) => ({ told, keys, today: before })));
 });
 
+test('a phase for pedestrians alone stays with its plan, whatever is loaded and typed meanwhile', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const keys = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    const phases = () => line.intersections[1].phases;
+    qv.optimizeNow();
+    const entry = () => qv.qvEntryOf(line.intersections[1])!;
+    const design = (edit: () => void) => {
+      qv.openSpotFromLedger(entry().id, null);
+      edit();
+      qv.spotLedgerSave();
+    };
+    const save = (start: string, end: string, edit: () => void) => {
+      qv.openLineDetail(line.id);
+      Object.assign(qv.qvLineSchedule(line), { start, end });
+      edit();
+      qv.applyLineDetail();
+      qv.saveCurrentPlanExec();
+      return phases().map(({ k }) => k);
+    };
+    design(() => qv.onSpotTypeChange('T_south'));
+    const morning = save('07:00', '09:00', () => {
+      qv.ldSetPhaseMode(1, 'custom');
+      qv.ldPhaseAdd(1);
+      qv.ldPhaseType(1, phases().length - 1, 'n_thru');
+    });
+    save('17:00', '19:00', () => {
+      qv.ldPhaseDel(1, phases().length - 1);
+      qv.ldSetPhaseMode(1, 'system');
+    });
+    design(() => {
+      qv.spotEnsure().arms.E.lanes[0].q = 123;
+    });
+    const runs = qv.qvRunsNow(entry(), new Date('2026-12-28T08:00')).phases.list.map(({ k }) => k);
+    qv.applyPlan(0);
+    return { morning, runs, loaded: phases().map(({ k }) => k) };
+  });
+  expect(keys.morning).toContain('n_thru');
+  expect(keys).toEqual({ morning: keys.morning, runs: keys.morning, loaded: keys.morning });
+});
+
 test('a junction that keeps its phases when an older plan is loaded releases them for the directions and ends of that plan', async ({
   open,
 }) => {

@@ -2,7 +2,7 @@
 
 import { lineCycle, qvScaleTimesToC } from '../../core/engine/index.ts';
 import { withoutArterial } from '../../core/junction/design.ts';
-import { whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
+import { type GivenPhase, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
@@ -38,6 +38,12 @@ function drawingOf(it: Intersection): SpotDesign | undefined {
   return entry?.plan && (entry.plan.type === 'custom' || hasTraffic(entry)) ? entry.plan : undefined;
 }
 
+/** All phases that arterials have a junction run, in whichever hours. Those for a road that has gone have gone with it. */
+function phasesInForce(it: Intersection): readonly GivenPhase[] {
+  const [entry] = entriesOf(it);
+  return [entry, ...(entry?.schemes ?? [])].flatMap((holder) => holder?.linePhases?.phases ?? []);
+}
+
 /**
  * Phases that a plan was saved with may not fit what its junction has become. The `present` ones stay then, else it gets those
  * of its own design. Tells which; nothing where the plan's fit.
@@ -51,10 +57,10 @@ export function keepFitting(
   const plan = drawingOf(it);
   if (!plan) return null;
   // Whoever sets phases by hand may let nobody go in one of them, as while people cross.
-  const isUnfit = ({ phaseMode, phases }: Intersection): boolean => {
-    const isByHand = phaseMode === 'custom' && present?.phaseMode === 'custom';
-    return !!whyUnfitFromLine(plan, phases, isByHand ? present.phases : []);
-  };
+  const isByHand = present?.phaseMode === 'custom';
+  const meant = [...(isByHand ? present.phases : []), ...phasesInForce(it)];
+  const isUnfit = ({ phaseMode, phases }: Intersection): boolean =>
+    !!whyUnfitFromLine(plan, phases, phaseMode === 'custom' ? meant : []);
   if (!isUnfit(it)) return null;
   const stays = present && !isUnfit(present);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));

@@ -20,6 +20,7 @@ import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
+import { state } from '../../core/work/state.ts';
 import { isRedrawn } from '../periods/common-timing.ts';
 import { archPeriodArmMoves, archPeriodFlowMap, laneShare, MOVEMENTS } from '../periods/flows.ts';
 import { given } from '../periods/periods.ts';
@@ -32,7 +33,7 @@ import { retimes, writeJunctions } from './design-to-line.ts';
 import { ownPhases, phasesForLine, timedAnyway } from './fitting-phases.ts';
 import { namesLine, usesLineTimes } from './line-timing.ts';
 import { takeLanes } from './period-write-back.ts';
-import type { NamedPlace } from './same-junction.ts';
+import { isSameJunction, type NamedPlace } from './same-junction.ts';
 import { waveQuestion } from './wave-question.ts';
 
 /** Whatever keeps what arterials have sent: the last timing, and that of each window that was issued. */
@@ -42,10 +43,15 @@ const holdersOf = (entry: ArchiveEntry | null): (ArchiveEntry | SpotDesign | Tim
 type Given = readonly { k: string; dir?: string }[];
 type Question = typeof whyUnfit;
 
-/** Whoever sets phases by hand may let nobody go in one of them, until the roads change. */
+/** Whoever sets phases by hand may let nobody go in one of them, until the roads change: also in a plan that isn't loaded now. */
 function questionFor(junction: NamedPlace, s: SpotDesign, former: SpotDesign | undefined): Question {
-  const isByHand = standingOf(junction).some(({ it }) => it.phaseMode === 'custom');
-  return isByHand && !isRedrawn(former, s) ? whyUnfit : whyUnfitFromLine;
+  if (isRedrawn(former, s)) return whyUnfitFromLine;
+  const lines = standingOf(junction).map(({ line }) => line);
+  const plans = state.savedPlans.filter(({ lineId }) => lines.some(({ id }) => id === lineId));
+  const isByHand = [...lines, ...plans].some(({ intersections }) =>
+    intersections?.some((it) => it.phaseMode === 'custom' && isSameJunction(it, junction)),
+  );
+  return isByHand ? whyUnfit : whyUnfitFromLine;
 }
 
 /** Why what arterials have given a junction wouldn't fit it any more as a design draws it; empty while it does. */

@@ -9,7 +9,7 @@ import { armRefs, compassOf, spotArmLabel, spotArmRef, withoutArterial } from '.
 import { openLane, openPhases } from './open-turns.ts';
 import { solveAsSet } from './suggested-greens.ts';
 
-interface GivenPhase {
+export interface GivenPhase {
   k: string;
   /** The one approach that it releases, at a custom junction. */
   dir?: string;
