@@ -12,7 +12,7 @@ import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
-import { busiestPeriod } from '../periods/typed-traffic.ts';
+import { busiestPeriod, isNew } from '../periods/typed-traffic.ts';
 import { timedAt } from '../sync/line-timing.ts';
 import { JunctionSet } from '../sync/same-junction.ts';
 
@@ -109,14 +109,19 @@ const flowsOf = (plan: SpotDesign | null | undefined): Map<string, string> =>
   );
 const NEW_FLOWS = flowsOf(spotDefault());
 
-/**
- * Whether anybody has entered the traffic of a junction. One that an arterial has filed begins with the flows of every
- * new design, which say nothing of it.
- */
-export function hasTraffic({ plan, autoFromLine }: Pick<ArchiveEntry, 'plan' | 'autoFromLine'>): boolean {
+type Filed = Pick<ArchiveEntry, 'plan' | 'autoFromLine' | 'typedLast'>;
+
+/** Whether anybody has told the lanes or the traffic of a junction. An arterial files it with those of every new design. */
+export function isDrawn({ plan, autoFromLine }: Filed): boolean {
   const flows = [...flowsOf(plan)];
   if (!flows.some(([, lanes]) => /[1-9]/.test(lanes))) return false;
   return !autoFromLine || flows.some(([ref, lanes]) => lanes !== NEW_FLOWS.get(ref));
+}
+
+/** Whether anybody has entered its traffic: lanes that come or go bring flows with them that nobody has typed. */
+export function hasTraffic(entry: Filed): boolean {
+  const isTold = !entry.autoFromLine || entry.typedLast?.for === 'design';
+  return isDrawn(entry) && (isTold || !isNew(entry.plan!));
 }
 
 /** The period whose traffic judges a junction; nothing where its own design's does, or nobody has entered any. */
@@ -126,7 +131,7 @@ export function judgingPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
 }
 
 /** Beside drawings of a junction's flows and loads. */
-export const trafficNote = (entry: Pick<ArchiveEntry, 'plan' | 'autoFromLine'>): string =>
+export const trafficNote = (entry: Filed): string =>
   entry.plan && !hasTraffic(entry) ? '尚未录入流量，图中为初始值' : '';
 
 /** When an entry was saved last, or the traffic of its periods typed, which is in it at once. */

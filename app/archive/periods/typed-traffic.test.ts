@@ -4,10 +4,10 @@ import { spotDefault } from '../../core/junction/design.ts';
 import { closeRoad } from '../../core/junction/open-turns.ts';
 import type { ArchiveEntry, TypedTraffic } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { judgingPeriod } from '../entries/entry-facts.ts';
+import { hasTraffic, judgingPeriod } from '../entries/entry-facts.ts';
 import { editPeriod, takeLanes } from '../sync/period-write-back.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from './flows.ts';
-import { archivePeriodsDefault } from './periods.ts';
+import { archivePeriodsDefault, newPeriod } from './periods.ts';
 import { noteDesign } from './typed-traffic.ts';
 
 /** 早高峰, 平峰, 晚高峰, 夜间: the first three have flows of their own. */
@@ -53,7 +53,7 @@ test('periods judge a junction whose own flows nobody has typed, as far as their
 });
 
 test.each<[what: string, change: (design: SpotDesign) => void]>([
-  ['a lane more', ({ arms }) => arms.N.lanes.push({ t: 'straight', q: 600 })],
+  ['a lane more', ({ arms }) => arms.N.lanes.push({ t: 'straight', q: 200 })],
   ['a road less', (design) => closeRoad(Object.assign(design, { type: 'T_north' }))],
 ])('where nobody has typed more than %s, the first period with flows judges', (_, change) => {
   const plan = spotDefault();
@@ -67,10 +67,30 @@ test.each<[what: string, change: (design: SpotDesign) => void]>([
   expect(judgingPeriod(entry)?.name).toBe('平峰');
 });
 
+test.each<[what: string, isKnown: boolean, change: (design: SpotDesign) => void]>([
+  ['a lane more', false, ({ arms }) => arms.N.lanes.push({ t: 'straight', q: 200 })],
+  ['a road less', false, (design) => closeRoad(Object.assign(design, { type: 'T_north' }))],
+  ['another flow', true, ({ arms }) => Object.assign(arms.W.lanes[1], { q: 400 })],
+])('after %s, a junction that an arterial has filed has traffic: %s', (_, isKnown, change) => {
+  const plan = spotDefault();
+  change(plan);
+  const entry: ArchiveEntry = {
+    id: '1',
+    name: '甲',
+    plan,
+    autoFromLine: '甲路',
+    periods: [newPeriod('全天')],
+  };
+  // The archive's wizard writes the same into its only period.
+  editPeriod(entry, entry.periods![0], () => archViewSeedFlow(entry, entry.periods![0]));
+  expect([hasTraffic(entry), judgingPeriod(entry)?.name]).toEqual([isKnown, undefined]);
+});
+
 test.each<[what: string, change: (design: SpotDesign) => void, noted?: TypedTraffic['for']]>([
   ['another flow', ({ arms }) => Object.assign(arms.W.lanes[1], { q: 400 }), 'design'],
   ['a lane for another turn', ({ arms }) => Object.assign(arms.N.lanes[0], { t: 'straight' })],
   ['a lane more', ({ arms }) => arms.N.lanes.push({ t: 'right', q: 150 })],
+  ['a lane more, with its flow', ({ arms }) => arms.N.lanes.push({ t: 'right', q: 600 }), 'design'],
   ['a lane less', ({ arms }) => arms.N.lanes.shift()],
   ['a road less', (design) => closeRoad(Object.assign(design, { type: 'T_north' }))],
 ])('%s in the design', (_, change, noted) => {

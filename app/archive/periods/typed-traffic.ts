@@ -1,7 +1,7 @@
 /** Of the traffic that is typed for a junction, what was typed last judges it: that of its periods, or of its own design. */
 
 import { formerRef } from '../../core/junction/approaches.ts';
-import { armRefs, spotArmRef, spotDefault } from '../../core/junction/design.ts';
+import { ADDED_LANE_FLOW, armRefs, spotArmRef, spotDefault } from '../../core/junction/design.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, ArchivePeriod, TypedTraffic } from '../../core/model/archive.ts';
 import { num, sum } from '../../core/model/numbers.ts';
@@ -22,25 +22,32 @@ type Totals = [ArmRef, number][];
 const totalsOf = (entry: Flowing, period: ArchivePeriod): Totals =>
   archiveArmRefs(entry).map(({ ref }) => [ref, archPeriodArmFlow(entry, period, ref)]);
 
+const ADDED = Object.values(ADDED_LANE_FLOW);
+
 /** Whether lanes were only added or taken away: nobody has typed the flow with which a new one begins. */
 function areKept(flows: readonly number[], former: readonly number[]): boolean {
-  const [fewer, more] = flows.length < former.length ? [flows, [...former]] : [former, [...flows]];
-  return fewer.every((flow) => more.includes(flow) && more.splice(more.indexOf(flow), 1));
+  const isFewer = flows.length < former.length;
+  const [fewer, more] = isFewer ? [flows, [...former]] : [former, [...flows]];
+  const areThere = fewer.every((flow) => more.includes(flow) && more.splice(more.indexOf(flow), 1));
+  return areThere && (isFewer || more.every((flow) => ADDED.includes(flow)));
 }
 
 /** Every new design begins with the same flows, and loses some of them with a road. */
 const NEW = spotDefault();
-const isNew = (plan: SpotDesign): boolean =>
+export const isNew = (plan: SpotDesign): boolean =>
   plan.type !== 'custom' &&
   armRefs(plan).every((ref) => areKept(flowsOf(plan, ref).filter(Boolean), flowsOf(NEW, ref)));
 
 /** The most that comes in a period of the day, as far as anybody has typed it. Periods without flows have the design's. */
 function busiest(entry: Flowing): { period: ArchivePeriod; totals: Totals } | undefined {
   const isTyped = !!entry.plan && !isNew(entry.plan);
+  const untyped = isTyped || !entry.plan ? [NEW] : [NEW, entry.plan];
   const known = (entry.periods ?? [])
     .filter((period) => isTyped || archPeriodHasFlow(entry, period))
     .map((period) => ({ period, totals: totalsOf(entry, period) }))
-    .filter(({ totals }) => totals.some(([ref, total]) => total !== totalOf(NEW, ref)));
+    .filter(({ totals }) =>
+      untyped.every((design) => totals.some(([ref, total]) => total !== totalOf(design, ref))),
+    );
   const carried = ({ totals }: { totals: Totals }): number => sum(totals.map(([, total]) => total));
   return known.toSorted((a, b) => carried(b) - carried(a)).find((own) => carried(own) > 0);
 }

@@ -9,7 +9,7 @@ import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
-import { hasTraffic } from '../entries/entry-facts.ts';
+import { isDrawn } from '../entries/entry-facts.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
 import { isTimed } from '../schemes/period-schemes.ts';
 
@@ -35,7 +35,7 @@ export const ownPhases = (plan: SpotDesign): SpotPhase[] =>
 /** The drawing of a junction by which phases are judged; none where nobody has told its roads or traffic. */
 function drawingOf(it: Intersection): SpotDesign | undefined {
   const [entry] = entriesOf(it);
-  return entry?.plan && (entry.plan.type === 'custom' || hasTraffic(entry)) ? entry.plan : undefined;
+  return entry?.plan && (entry.plan.type === 'custom' || isDrawn(entry)) ? entry.plan : undefined;
 }
 
 /** All phases that arterials have a junction run, in whichever hours. Those for a road that has gone have gone with it. */

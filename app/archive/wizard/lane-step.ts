@@ -10,6 +10,7 @@ import {
   whyNoApproach,
 } from '../../core/junction/approaches.ts';
 import {
+  ADDED_LANE_FLOW,
   defaultSatFlow,
   SPOT_LANE_TYPES,
   SPOT_WA_LEFT,
@@ -188,8 +189,8 @@ const operations = {
       changeLanes(
         w,
         ref,
-        (lanes) => lanes.push({ t, q: 200, taper: 0 }),
-        (flows) => [...flows, 200],
+        (lanes) => lanes.push({ t, q: ADDED_LANE_FLOW.wizard, taper: 0 }),
+        (flows) => [...flows, ADDED_LANE_FLOW.wizard],
       );
     });
   },
@@ -225,7 +226,10 @@ const operations = {
       const count = laneCount(typed('awNewArmLanes'));
       const kind = (i: number): LaneType =>
         i === 0 ? 'left' : count > 2 && i === count - 1 ? 'right' : 'straight';
-      const lanes = Array.from({ length: count }, (_, i): SpotLane => ({ t: kind(i), q: 200, taper: 0 }));
+      const lanes = Array.from(
+        { length: count },
+        (_, i): SpotLane => ({ t: kind(i), q: ADDED_LANE_FLOW.wizard, taper: 0 }),
+      );
       const name = typed('awNewArmName').trim() || `进口${arms.length + 1}`;
       addApproach(w.design, { name, nameAuto: false, ang, crossLen: 20, lanes });
       const ref = `c${arms.length}`;

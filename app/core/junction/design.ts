@@ -137,6 +137,9 @@ const DEFAULT_FLOWS: Record<Compass, [left: number, inner: number, outer: number
   W: [60, 180, 160, 55],
 };
 
+/** What a lane carries that has just been added, on the design page and in the archive's wizard, pcu/h. */
+export const ADDED_LANE_FLOW = { design: 150, wizard: 200 };
+
 export function fourLanes([left, inner, outer, right]: readonly number[]): SpotLane[] {
   return [
     { t: 'left', q: left },

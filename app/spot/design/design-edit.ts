@@ -9,6 +9,7 @@ import {
   whyNoApproach,
 } from '../../core/junction/approaches.ts';
 import {
+  ADDED_LANE_FLOW,
   defaultSatFlow,
   fourLanes,
   laneSatFlow,
@@ -59,7 +60,7 @@ const operations = {
       qv.showToast(LANES_FULL, 'error');
       return;
     }
-    lanes.push({ t: turnOfNew(s, ref), q: 150 });
+    lanes.push({ t: turnOfNew(s, ref), q: ADDED_LANE_FLOW.design });
     edited();
   },
 
