@@ -1,5 +1,5 @@
 /** Requests to the data service. They go to the page's own server, which answers or passes them on. */
-import { heedClock } from './clock.ts';
+import { heedClock } from '../core/kit/service-clock.ts';
 import { CloudFailure, failureIn } from './failure.ts';
 
 /** So long may the service be silent, before its answer and between its parts. */

@@ -5,7 +5,8 @@
 
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
-import { localMs } from '../../core/kit/local-time.ts';
+import { localDateTime, localMs } from '../../core/kit/local-time.ts';
+import { timeHere } from '../../core/kit/service-clock.ts';
 import type { ArchiveEntry, ArchivePeriod, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num, sum } from '../../core/model/numbers.ts';
@@ -134,8 +135,10 @@ export function judgingPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
 export const trafficNote = (entry: Filed): string =>
   entry.plan && !hasTraffic(entry) ? '尚未录入流量，图中为初始值' : '';
 
-/** When an entry was saved last, or the traffic of its periods typed, which is in it at once. */
-export const judgedAt = ({ savedAt, typedLast }: ArchiveEntry): string | undefined =>
-  localMs(typedLast?.at) > localMs(savedAt) ? typedLast?.at : savedAt;
+/** When an entry was saved last, or the traffic of its periods typed, which is in it at once; both by this machine's clock. */
+export function judgedAt({ savedAt, typedLast }: ArchiveEntry): string | undefined {
+  const typed = typedLast && timeHere(localMs(typedLast.at));
+  return typed && typed > localMs(savedAt) ? localDateTime(new Date(typed)) : savedAt;
+}
 
 export const createdAt = (entry: ArchiveEntry): string => entry.createdAt || entry.savedAt || '';

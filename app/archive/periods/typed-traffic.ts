@@ -3,6 +3,7 @@
 import { formerRef } from '../../core/junction/approaches.ts';
 import { ADDED_LANE_FLOW, armRefs, spotArmRef, spotDefault } from '../../core/junction/design.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
+import { serviceTime } from '../../core/kit/service-clock.ts';
 import type { ArchiveEntry, ArchivePeriod, TypedTraffic } from '../../core/model/archive.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
@@ -59,7 +60,7 @@ export function busiestPeriod(entry: Flowing): ArchivePeriod | undefined {
 }
 
 export function noteTyped(entry: ArchiveEntry, what: TypedTraffic['for']): void {
-  entry.typedLast = { for: what, at: localDateTime() };
+  entry.typedLast = { for: what, at: localDateTime(new Date(serviceTime())) };
 }
 
 /** Carries out an edit of periods, and notes when it changes how much traffic there is in the busiest. */

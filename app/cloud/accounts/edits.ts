@@ -1,8 +1,8 @@
 /** What has been changed on this machine and the service has not got: whose it is, and what of it may go out. */
 import { sameName } from '../../accounts/names.ts';
 import { qv } from '../../core/kit/registry.ts';
+import { serviceDate } from '../../core/kit/service-clock.ts';
 import type { PlatformStore } from '../../core/model/accounts.ts';
-import { serviceDate } from '../clock.ts';
 import type { AccountRow } from '../tables.ts';
 import {
   type Authors,

@@ -1,7 +1,7 @@
 /** Deletions and renames: those that this machine has still to pass on, and those that the service has. */
 import { define, expose, qv } from '../../core/kit/registry.ts';
+import { serviceTime } from '../../core/kit/service-clock.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
-import { serviceTime } from '../clock.ts';
 import { putAway } from '../work/rename.ts';
 import { isLogRow, qvIsRenameRow, qvIsTombRow, qvRenameRow, qvTombRow } from './account-rows.ts';
 import { kept } from './kept.ts';

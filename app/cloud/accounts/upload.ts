@@ -1,8 +1,8 @@
 /** Writes this machine's accounts over those of the service: for one that is empty, or has lost what it had. */
 import { byId } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { serviceDate } from '../../core/kit/service-clock.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
-import { serviceDate } from '../clock.ts';
 import { upsert } from '../connection.ts';
 import { askForAll } from './ask.ts';
 import { toSend } from './edits.ts';

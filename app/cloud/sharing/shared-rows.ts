@@ -3,6 +3,7 @@
 import { isSameJunction, isSamePlace, JunctionSet } from '../../archive/sync/same-junction.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
+import { serviceTime } from '../../core/kit/service-clock.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { each, inSlices } from '../../core/kit/time.ts';
 import { arrived, changed } from '../../core/kit/views.ts';
@@ -11,7 +12,6 @@ import { soundEntries } from '../../core/model/sound-archive.ts';
 import { isSeedEntry } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { adminKeys } from '../admin-keys.ts';
-import { serviceTime } from '../clock.ts';
 import type { DataRow } from '../tables.ts';
 import { UNKNOWN_TIME } from '../work/align.ts';
 import { deletedAt } from '../work/ledger.ts';

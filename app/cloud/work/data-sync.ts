@@ -2,7 +2,10 @@
  * Keeps the signed-in account's work and the data service in step: at sign-in, after each save, and from time to time.
  * This machine's storage is always written first; a service that doesn't answer holds nothing up.
  */
+
+import { readEntry, writeEntry } from '../../core/kit/local-storage.ts';
 import { define, qv, survived, wrap } from '../../core/kit/registry.ts';
+import { serviceTime } from '../../core/kit/service-clock.ts';
 import { after, debounce, every, inSlices, type Timer } from '../../core/kit/time.ts';
 import { arrived, drawNow } from '../../core/kit/views.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
@@ -14,7 +17,6 @@ import { mayGoAtOnce, mayGoOut } from '../accounts/ask.ts';
 import { noteOutage } from '../accounts/exchange.ts';
 import { hasWorked } from '../accounts/standing.ts';
 import { adminKeys } from '../admin-keys.ts';
-import { serviceTime } from '../clock.ts';
 import { CloudFailure, statusOf } from '../failure.ts';
 import { answered } from '../reply.ts';
 import { tellDataCentre } from '../sharing/data-centre.ts';
@@ -22,7 +24,6 @@ import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
 import { offeredWith, prepareRows, recallBases, rowsOf, sendOut, sendWaiting, takeIn } from './exchange.ts';
 import { type Account, othersWaiting, waitAgain } from './ledger.ts';
-import { readEntry, writeEntry } from './local-storage.ts';
 import {
   applyPrefs,
   cityIn,

@@ -1,6 +1,6 @@
 /** The exchange of one account's work with the data service. It knows neither the page nor its timers. */
 
-import { serviceTime } from '../clock.ts';
+import { serviceTime } from '../../core/kit/service-clock.ts';
 import { answered } from '../reply.ts';
 import type { DataRow } from '../tables.ts';
 import { type Former, NOBODY, NOTHING, type RowHead } from './align.ts';

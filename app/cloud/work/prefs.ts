@@ -1,8 +1,9 @@
 /** The interface preferences that follow an account: its one row of the kind `config`. */
+
+import { readEntry, writeEntry } from '../../core/kit/local-storage.ts';
+import { serviceTime } from '../../core/kit/service-clock.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
-import { serviceTime } from '../clock.ts';
 import type { DataRow } from '../tables.ts';
-import { readEntry, writeEntry } from './local-storage.ts';
 import { type RowOwner, rowOf } from './rows.ts';
 
 const KEYS = ['qv-city', 'qv-theme', 'qv-layer-vis', 'qvYlw3v1'] as const;

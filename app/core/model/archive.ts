@@ -106,7 +106,7 @@ export interface ArchivePeriod extends DayRule {
 /** Flows of one period in pcu/h: "N" for all of an approach, "N.L", "N.T" and "N.R" for its movements. */
 export type PeriodFlow = Record<string, number | string | null>;
 
-/** Whether a junction's traffic was typed last for its periods or for its own design, and when. */
+/** Whether a junction's traffic was typed last for its periods or for its own design, and when by the service's clock. */
 export interface TypedTraffic {
   for: 'periods' | 'design';
   at: string;

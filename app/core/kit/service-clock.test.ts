@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { heedClock, serviceTime } from './clock.ts';
+import { heedClock, serviceTime } from './service-clock.ts';
 
 test('a machine learns from the answers how far its clock is off', () => {
   const start = Date.parse('2026-12-23T08:00:00.000Z');

@@ -2,7 +2,7 @@
  * The data service's time. Edits are compared across machines, whose clocks may be wrong by days: each answer of the
  * service tells by how much.
  */
-import { readEntry, writeEntry } from './work/local-storage.ts';
+import { readEntry, writeEntry } from './local-storage.ts';
 
 const OFFSET = 'qv-service-clock';
 
@@ -11,6 +11,8 @@ let offset = Number(readEntry(OFFSET)) || 0;
 
 /** The service's time when this machine's clock shows `here`. */
 export const serviceTime = (here = Date.now()): number => here + offset;
+/** What this machine's clock showed at a time of the service. */
+export const timeHere = (at: number): number => at - offset;
 export const serviceDate = (): string => new Date(serviceTime()).toISOString();
 
 /**
