@@ -34,6 +34,12 @@ interface Version {
   isEarly: boolean;
 }
 
+/** Plans follow junctions and arterials that get other names, and entries their arterials. That undoes no deletion. */
+const follows = (key: string, what: Act): boolean =>
+  key.startsWith('plan|')
+    ? !['savePlan', 'loadPlan', 'deletePlan'].includes(what)
+    : key.startsWith('point|') && what === 'renameLine';
+
 const GONE = { text: '', from: '' } as Version;
 
 /**
@@ -95,7 +101,7 @@ class Saved {
     for (const [key, text] of Object.entries(changes)) {
       const before = this.objects.get(key) ?? [];
       const isEarly = isArriving && (!!from[key] || before.length > 0);
-      const unsure = isEarly || text === from[key];
+      const unsure = isEarly || text === from[key] || (!!text && follows(key, what));
       const version = { text, from: from[key], by, at, step, story, unsure, isEarly };
       this.objects.set(key, [...before, version]);
     }
