@@ -41,7 +41,7 @@ function savedSplit(lanes: readonly SpotLane[], saved: readonly SpotLane[], move
   );
 }
 
-export type Timed = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow' | 'schemes'>;
+type Timed = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow' | 'schemes'>;
 
 /** The lanes of the entry with the flows of the period. */
 export function archPeriodPlanOf(entry: Timed, period: ArchivePeriod): SpotDesign | null {

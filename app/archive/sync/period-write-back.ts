@@ -20,7 +20,7 @@ import { commonTiming, isRedrawn } from '../periods/common-timing.ts';
 import { archPeriodArmMoves, archPeriodFlowMap, MOVEMENTS, movesOf, openMoves } from '../periods/flows.ts';
 import { type EnteredMoves, lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { outdate } from '../periods/period-edits.ts';
-import { designOfPeriod, phasesOfPeriod, planOfPeriod, type Timed } from '../periods/period-plan.ts';
+import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archTimingOf, archTimingSeed, given, TIMING_KEYS } from '../periods/periods.ts';
 import { notingPeriods } from '../periods/typed-traffic.ts';
 import {
@@ -163,7 +163,7 @@ export function restingFlows(flows: PeriodFlow, { type }: SpotDesign): PeriodFlo
 }
 
 /** What was entered for the approaches that a design of the period has left alone. */
-export function enteredMoves(entry: Timed, period: ArchivePeriod, design: SpotDesign): EnteredMoves {
+export function enteredMoves(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign): EnteredMoves {
   const opened = designOfPeriod(entry, period);
   return archPeriodArmList(design).flatMap(({ ref, arm }) => {
     const former = entry.plan ? formerRef(entry.plan, design, ref) : ref;

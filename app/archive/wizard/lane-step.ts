@@ -29,10 +29,10 @@ import { FIELD_MAX, LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
-import { movesOf } from '../periods/flows.ts';
 import { placeMovements } from '../periods/lane-flows.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { tabBar } from './period-tabs.ts';
+import { movesIn } from './present-periods.ts';
 import { missingTraffic } from './shape.ts';
 import {
   armTotal,
@@ -121,15 +121,13 @@ function changeLanes(
 ): void {
   const lanes = spotArmRef(w.design, ref)?.lanes;
   if (!lanes) return;
-  const trafficIn = (id: string): SpotLane[] =>
-    lanes.map((lane, i) => ({ ...lane, q: laneFlows(w, id, ref)[i] }));
   const kept = w.periods
     .filter(({ id, origin }) => id !== w.curPeriod && origin?.isStored)
-    .map(({ id }) => ({ id, moves: movesOf(trafficIn(id)) }));
+    .map((p) => ({ id: p.id, moves: movesIn(w, p, ref) }));
   inEveryPeriod(w, ref, inPeriod);
   change(lanes);
   for (const { id, moves } of kept) {
-    const traffic = trafficIn(id);
+    const traffic = lanes.map((lane, i) => ({ ...lane, q: laneFlows(w, id, ref)[i] }));
     placeMovements(traffic, moves);
     w.periodFlows[id] = { ...w.periodFlows[id], [ref]: traffic.map(({ q }) => q) };
   }

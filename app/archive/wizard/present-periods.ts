@@ -6,7 +6,14 @@ import { periodKey } from '../../core/model/identity.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
-import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from '../periods/flows.ts';
+import {
+  type ArmMoves,
+  archPeriodArmMoves,
+  laneShare,
+  MOVEMENTS,
+  type Movement,
+  movesOf,
+} from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod } from '../periods/period-plan.ts';
 import { laneFlows } from './wizard-periods.ts';
@@ -18,14 +25,32 @@ const refsOf = (design: SpotDesign): ArmRef[] => archPeriodArmList(design).map((
 const carried = (design: SpotDesign, ref: ArmRef, flows: readonly number[] = []): ArmMoves =>
   movesOf((spotArmRef(design, ref)?.lanes ?? []).map(({ t }, i) => ({ t, q: flows[i] ?? 0 })));
 
+const servedBy = (design: SpotDesign, ref: ArmRef): Movement[] =>
+  MOVEMENTS.filter((m) => spotArmRef(design, ref)?.lanes.some((lane) => laneShare(lane, m)));
+
+/**
+ * The traffic of an approach in a period: as it is stored while its lanes carry what they did, else what they carry now.
+ * Movements that no lane serves are as they are stored, too, and come back with a lane for them.
+ */
+export function movesIn(w: ArchWizState, { id, origin }: ArchWizPeriod, ref: ArmRef): ArmMoves {
+  const { before, design } = w;
+  const present = carried(design, ref, laneFlows(w, id, ref));
+  if (!before || !origin) return present;
+  const { period, flow, lanes } = origin;
+  const periodFlow = { [period.name]: flow };
+  const stored = archPeriodArmMoves({ plan: before.design, periodFlow }, period, ref);
+  if (same(present, carried(before.design, ref, lanes[ref]))) return stored;
+  const served = servedBy(design, ref);
+  const [L, T, R] = MOVEMENTS.map((m) => (served.includes(m) ? present : stored)[m]);
+  return { L, T, R };
+}
+
 /** Whether the user has left the flows of an approach as they are stored for a period. */
 function isLeft(w: ArchWizState, { id, origin }: ArchWizPeriod, ref: ArmRef): boolean {
   const { before, design } = w;
-  const { lanes } = spotArmRef(design, ref)!;
   const stored = before && carried(before.design, ref, origin?.lanes[ref]);
   const present = carried(design, ref, laneFlows(w, id, ref));
-  const served = MOVEMENTS.filter((m) => lanes.some((lane) => laneShare(lane, m)));
-  return served.every((m) => stored?.[m] === present[m]);
+  return servedBy(design, ref).every((m) => stored?.[m] === present[m]);
 }
 
 /** Whether the user has left the flows and phases of a period as they are stored. */

@@ -17,12 +17,12 @@ import { num } from '../../core/model/numbers.ts';
 import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { northSouthFirst } from '../entries/road-axis.ts';
-import { closeRoadKnowing, type EnteredMoves } from '../periods/lane-flows.ts';
+import { closeRoadKnowing } from '../periods/lane-flows.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { arterialKnowing } from '../sync/catch-up.ts';
-import { enteredMoves } from '../sync/period-write-back.ts';
+import { movesIn } from './present-periods.ts';
 import { designIn, dropOwnPhases, inEveryPeriod, laneFlows } from './wizard-periods.ts';
-import { type ArchWizPeriod, type ArchWizState, lanesOf, type OwnPhases } from './wizard-state.ts';
+import { type ArchWizState, lanesOf, type OwnPhases } from './wizard-state.ts';
 
 /** The approaches that a shape begins with. */
 export const usualArms = (shape: SpotShape): SpotDesign['arms'] =>
@@ -99,26 +99,14 @@ function beginArms(w: ArchWizState): void {
   }
 }
 
-/** What is stored for the approaches of a period that the wizard's design `s` of it has left alone. */
-function storedMoves({ before }: ArchWizState, { origin }: ArchWizPeriod, s: SpotDesign): EnteredMoves {
-  if (!before || !origin) return [];
-  const { period, plan, flow } = origin;
-  const stored = {
-    plan: before.design,
-    periods: [period],
-    periodFlow: { [period.name]: flow },
-    schemes: plan && [plan],
-  };
-  return enteredMoves(stored, period, s);
-}
-
 /** Takes out what was entered for a road that the shape lacks, in every period. Tells what to say of it. */
 function closeRoads(w: ArchWizState): string {
   const { design, type } = w;
   if (type === 'custom') return '';
   const closed = w.periods.map((p) => {
     const s = { ...designIn(w, p.id), __archCustomPhases: phasesOfPeriod(p) };
-    return { p, gone: closeRoadKnowing(s, storedMoves(w, p, s)), flows: lanesOf(s) };
+    const entered = spotArmsOf(type).map((dir) => [dir, movesIn(w, p, dir)] as const);
+    return { p, gone: closeRoadKnowing(s, entered), flows: lanesOf(s) };
   });
   const gone = closed.flatMap((one) => one.gone);
   if (!gone.length) return '';

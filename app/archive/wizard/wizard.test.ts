@@ -17,6 +17,9 @@ import { addWizPeriod, armTotal, fillGaps, inEveryPeriod, spreadTotal, wholeDay 
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import { newWizard, wizardOf } from './wizard-state.ts';
 
+laneStep.install();
+define({ archWizRender: () => undefined });
+
 const period = (times: string, days: ArchivePeriod['days'] = 'all'): ArchivePeriod => {
   const [start, end] = times.split('-');
   return { ...newPeriod(times, start, end), days };
@@ -210,9 +213,18 @@ test('a period that fills a gap of a T junction has the traffic of its model als
   expect(flows).toEqual(flows.map(() => 222));
 });
 
+test('a lane that is given another type by mistake, and its own again, costs no other period its traffic', () => {
+  const entry = stored();
+  const flows = { 'N.L': 81, 'N.T': 300, 'N.R': 40 };
+  entry.periodFlow!.夜间 = flows;
+  const w = wizardOf(entry, '单点优化');
+  setWizard(w);
+  for (const type of ['straight', 'left']) qv.archWizLaneSet('N', 0, 't', type);
+  writePeriods(entry, w);
+  expect(entry.periodFlow!.夜间).toMatchObject(flows);
+});
+
 test('the approaches behind one that is deleted keep their flows', () => {
-  laneStep.install();
-  define({ archWizRender: () => undefined });
   const lanes = (['left', 'straight', 'right'] as const).map((t) => ({ t, q: 0, taper: 0 }));
   const carms = [0, 90, 180].map((ang) => ({ name: `${ang}°`, ang, crossLen: 20, lanes }));
   const entry = stored();
