@@ -164,7 +164,7 @@ const operations = {
       const isFreed = usesLineTimes(s) && !!whyOutgrown(entry, entry, s);
       takeLanes(entry, s);
       if (isFreed) leaveLineTimes(s);
-      notes.push(...followRoads(entry, former).notes);
+      notes.push(...followRoads(entry, former).notes, outdatedNote(entry));
       qv.spotSchemeLedgerUpsert(scheme);
       if (isFreed) qv.spotShow();
       // What was typed belongs to the new plan, and not to the junction as a whole; a period waits for its own save.
