@@ -14,9 +14,10 @@ import {
   type Movement,
   movesOf,
 } from '../periods/flows.ts';
+import { placeMovements } from '../periods/lane-flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod } from '../periods/period-plan.ts';
-import { laneFlows } from './wizard-periods.ts';
+import { designIn, laneFlows } from './wizard-periods.ts';
 import { type ArchWizPeriod, type ArchWizState, lanesOf, scheduleOf, wizPeriodOf } from './wizard-state.ts';
 
 const refsOf = (design: SpotDesign): ArmRef[] => archPeriodArmList(design).map(({ ref }) => ref);
@@ -29,8 +30,8 @@ const servedBy = (design: SpotDesign, ref: ArmRef): Movement[] =>
   MOVEMENTS.filter((m) => spotArmRef(design, ref)?.lanes.some((lane) => laneShare(lane, m)));
 
 /**
- * The traffic of an approach in a period: as it is stored while its lanes carry what they did, else what they carry now.
- * Movements that no lane serves are as they are stored, too, and come back with a lane for them.
+ * The traffic of an approach in a period: as it is stored while its lanes carry that as well as they can, else what they
+ * carry. Movements that no lane serves are as they are stored, too, and come back with a lane for them.
  */
 export function movesIn(w: ArchWizState, { id, origin }: ArchWizPeriod, ref: ArmRef): ArmMoves {
   const { before, design } = w;
@@ -39,7 +40,10 @@ export function movesIn(w: ArchWizState, { id, origin }: ArchWizPeriod, ref: Arm
   const { period, flow, lanes } = origin;
   const periodFlow = { [period.name]: flow };
   const stored = archPeriodArmMoves({ plan: before.design, periodFlow }, period, ref);
-  if (same(present, carried(before.design, ref, lanes[ref]))) return stored;
+  const placed = spotArmRef(designIn(w, id), ref)?.lanes ?? [];
+  placeMovements(placed, stored);
+  if ([carried(before.design, ref, lanes[ref]), movesOf(placed)].some((moves) => same(moves, present)))
+    return stored;
   const served = servedBy(design, ref);
   const [L, T, R] = MOVEMENTS.map((m) => (served.includes(m) ? present : stored)[m]);
   return { L, T, R };

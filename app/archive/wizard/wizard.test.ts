@@ -215,11 +215,13 @@ test('a period that fills a gap of a T junction has the traffic of its model als
 
 test('a lane that is given another type by mistake, and its own again, costs no other period its traffic', () => {
   const entry = stored();
+  const own = ['left', 'straight', 'sr'] as const;
   const flows = { 'N.L': 81, 'N.T': 300, 'N.R': 40 };
+  entry.plan!.arms.N.lanes = own.map((t) => ({ t, q: 0 }));
   entry.periodFlow!.夜间 = flows;
   const w = wizardOf(entry, '单点优化');
   setWizard(w);
-  for (const type of ['straight', 'left']) qv.archWizLaneSet('N', 0, 't', type);
+  for (const [i, type] of own.entries()) for (const t of ['right', type]) qv.archWizLaneSet('N', i, 't', t);
   writePeriods(entry, w);
   expect(entry.periodFlow!.夜间).toMatchObject(flows);
 });
