@@ -88,6 +88,11 @@ test.each<[what: string, isKnown: boolean, change: (design: SpotDesign) => void]
 
 test.each<[what: string, change: (design: SpotDesign) => void, noted?: TypedTraffic['for']]>([
   ['another flow', ({ arms }) => Object.assign(arms.W.lanes[1], { q: 400 }), 'design'],
+  [
+    'left turns in place of through traffic',
+    ({ arms }) => arms.N.lanes.splice(0, 2, { t: 'left', q: 170 }, { t: 'straight', q: 65 }),
+    'design',
+  ],
   ['a lane for another turn', ({ arms }) => Object.assign(arms.N.lanes[0], { t: 'straight' })],
   ['a lane more', ({ arms }) => arms.N.lanes.push({ t: 'right', q: 150 })],
   ['a lane more, with its flow', ({ arms }) => arms.N.lanes.push({ t: 'right', q: 600 }), 'design'],

@@ -9,7 +9,7 @@ import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
 import { archiveArmRefs } from './approaches.ts';
-import { archPeriodArmFlow, archPeriodHasFlow } from './flows.ts';
+import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow } from './flows.ts';
 
 type Flowing = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow'>;
 
@@ -28,9 +28,14 @@ const ADDED = Object.values(ADDED_LANE_FLOW);
 /** Whether lanes were only added or taken away: nobody has typed the flow with which a new one begins. */
 function areKept(flows: readonly number[], former: readonly number[]): boolean {
   const isFewer = flows.length < former.length;
-  const [fewer, more] = isFewer ? [flows, [...former]] : [former, [...flows]];
-  const areThere = fewer.every((flow) => more.includes(flow) && more.splice(more.indexOf(flow), 1));
-  return areThere && (isFewer || more.every((flow) => ADDED.includes(flow)));
+  const [fewer, more] = isFewer ? [flows, former] : [former, flows];
+  let found = 0;
+  const others = more.filter((flow) => {
+    const isFound = flow === fewer[found];
+    if (isFound) found++;
+    return !isFound;
+  });
+  return found === fewer.length && (isFewer || others.every((flow) => ADDED.includes(flow)));
 }
 
 /** Every new design begins with the same flows, and loses some of them with a road. */
@@ -76,9 +81,8 @@ export function notingPeriods(entry: ArchiveEntry, edit: () => void): void {
  */
 export function noteDesign(entry: ArchiveEntry, former: SpotDesign, design: SpotDesign): void {
   const isTyped = armRefs(design).some((ref) => {
-    const flows = flowsOf(design, ref);
-    const isCarried = sum(flows) === totalOf(entry.plan!, ref);
-    return !isCarried && !areKept(flows, flowsOf(former, formerRef(former, design, ref)));
+    const isCarried = same(archArmMoveOf({ plan: design }, ref), archArmMoveOf(entry, ref));
+    return !isCarried && !areKept(flowsOf(design, ref), flowsOf(former, formerRef(former, design, ref)));
   });
   if (isTyped) noteTyped(entry, 'design');
 }
