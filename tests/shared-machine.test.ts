@@ -119,6 +119,34 @@ test('what a colleague leaves on a shared machine stays his, whatever the progra
   await expect.poll(() => atRest(rows)).toEqual([['li|line|line-yanggao', 37]]);
 });
 
+test('who renames what a colleague has left on a shared machine finds it at home with its plans and junctions', async ({
+  open,
+}) => {
+  const { page, ...shared } = await open();
+  await page.evaluate(() => {
+    qv.optimizeNow();
+    qv.saveCurrentPlanExec();
+    const { users } = qv.state.__platform!;
+    users.push({ ...users[0], id: 'u_2', username: 'li' });
+    qv.savePlatform();
+    return qv.qvCloudPush();
+  });
+  await expect.poll(() => atRest(() => page.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+  await page.evaluate(() => {
+    qv.qvLogin('li', 'green-wave');
+    qv.qvLineRenameApply('line-yanggao', '杨高南路');
+  });
+  await expect.poll(() => atRest(() => page.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+  const account = { id: 'u_2', username: 'li' };
+  const home = await open({ beside: { page, ...shared }, account, work: null });
+  const found = () =>
+    home.page.evaluate(() => [
+      ...[...qv.state.lines, ...qv.state.savedPlans].map(({ name }) => name),
+      qv.state.spotLedger.filter((entry) => !entry.__sharedRef).length,
+    ]);
+  await expect.poll(found).toEqual(['杨高南路', expect.stringMatching('^杨高南路 · '), 5]);
+});
+
 test('a file that is opened on a shared machine is its user’s, though a colleague has left the same there', {
   timeout: 100_000,
 }, async ({ open }) => {

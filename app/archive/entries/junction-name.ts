@@ -86,7 +86,7 @@ export function renameJunctions(
   }
   // Loaded once more, a plan would bring the former name back. Nobody has edited it by that.
   const planned = state.savedPlans.filter((plan) => junctionOn(plan, before, entry));
-  if (planned.length) qv.qvDataSync.follow(planned, () => planned.forEach(rename));
+  if (planned.length) qv.qvDataSync.followEdit(planned, () => planned.forEach(rename));
   if (count) changed('line', 'lines', 'plans');
   return count;
 }

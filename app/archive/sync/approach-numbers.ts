@@ -51,7 +51,7 @@ export function settleApproaches(entry: ArchiveEntry, former: SpotDesign | undef
     }
   };
   const planned = state.savedPlans.filter((plan) => plan.intersections.some(isIt));
-  if (planned.length) qv.qvDataSync.follow(planned, () => planned.forEach(change));
+  if (planned.length) qv.qvDataSync.followEdit(planned, () => planned.forEach(change));
   const lines = state.lines.filter((line) => line.intersections.some(isIt));
   if (lines.length) changeLines(lines, change);
 }

@@ -82,7 +82,7 @@ const operations = {
     const isNamed = (entry: ArchiveEntry): boolean =>
       !entry.__sharedRef && renameIn(entry, from, from) + renameIn(entry.plan, from, from) > 0;
     let count = 0;
-    qv.qvDataSync.follow(state.spotLedger.filter(isNamed), () => {
+    qv.qvDataSync.followEdit(state.spotLedger.filter(isNamed), () => {
       count = renameRefs(from, to);
     });
     if (count) changed('archive', 'design');
@@ -133,7 +133,7 @@ const operations = {
     if (taken) to = qv.qvLineUniqueName(to, id, from);
     let synced = qv.qvLineRenameSyncRefs(from, to);
     const planned = state.savedPlans.filter(({ lineId }) => !lineId || lineId === id);
-    qv.qvDataSync.follow(planned, () => {
+    qv.qvDataSync.followEdit(planned, () => {
       synced += tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0;
     });
     amendLine(line, (known) => {

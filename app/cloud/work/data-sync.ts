@@ -526,6 +526,8 @@ const operations = {
     holdsAll: (): boolean => !!session?.isRead && status.online && !unsentKeys().length && hasOwnWork(),
     /** Lets the program change these records by itself: the signed-in account has edited nothing by that. */
     follow,
+    /** The same where they follow an edit of the account's: what its predecessor had left here of them is its own by that. */
+    followEdit: (records: Iterable<object>, work: () => void): void => follow(records, work, true),
     /** What the signed-in account opens from a file is its own, also where its predecessor here had the same. */
     opened,
     /** Whether the account's own work is still on its way: what stands here in its place gives way to it. */

@@ -440,9 +440,10 @@ let isFollowing = false;
 
 /**
  * Lets the program change these records by itself, as where they follow a name that somebody has given to another one. That
- * is hardly later than what stood there, so that edits and deletions elsewhere still count.
+ * is hardly later than what stood there, so that edits and deletions elsewhere still count. `isEdit`: they follow an edit of
+ * the signed-in account; what its predecessor had left here of them becomes its own with what it has edited.
  */
-export function follow(records: Iterable<object>, work: () => void): void {
+export function follow(records: Iterable<object>, work: () => void, isEdit = false): void {
   const given = new Set(records);
   // What follows from that in turn belongs to it.
   if (!given.size || isFollowing) {
@@ -450,18 +451,21 @@ export function follow(records: Iterable<object>, work: () => void): void {
     return;
   }
   const followers = [...objects()].filter(([, object]) => given.has(object));
-  const noteAt = (now: number): void => {
-    for (const [, object] of followers) marks.set(object, markOf(object));
-    const here = new Map(followers.map(([key, object]) => [key, marks.get(object)!]));
+  const noteAt = (now: number, some = followers): void => {
+    for (const [, object] of some) marks.set(object, markOf(object));
+    const here = new Map(some.map(([key, object]) => [key, marks.get(object)!]));
     ledger = noteSome(ledger, here, now, formerOf);
   };
-  noteAt(isSignedIn ? serviceTime() : NOBODY);
+  const now = isSignedIn ? serviceTime() : NOBODY;
+  noteAt(now);
   isFollowing = true;
   try {
     work();
   } finally {
     isFollowing = false;
   }
+  const isLent = ([key]: [string, object]): boolean => !ledger.known.get(key)?.at;
+  if (isEdit) noteAt(now, followers.filter(isLent));
   noteAt(NOBODY);
 }
 
