@@ -268,12 +268,12 @@ test('once the key of the map service is in order, the wizard finds the name tha
 test('a new junction gets its name and its roads by where it lies', async ({ open }) => {
   const { page } = await open({ map: true });
   /** Goes on to the lanes of a new junction at the crossing, and tells what is said of its name there. */
-  const begin = async () => {
-    await page.evaluate(() => {
-      const { lat, lng } = qv.qvCurLine().intersections[1];
+  const begin = async (at = 1) => {
+    await page.evaluate((at) => {
+      const { lat, lng } = qv.qvCurLine().intersections[at];
       qv.archiveNew();
       qv.archWizPickSync(lat + 0.0002, lng);
-    });
+    }, at);
     await page.getByRole('button', { name: '确定', exact: true }).click();
     const hint = page.locator('#awGeoHint');
     await expect.poll(() => hint.innerText()).toMatch(/^(已按位置识别|该位置已有路口档案)/);
@@ -337,6 +337,24 @@ test('a new junction gets its name and its roads by where it lies', async ({ ope
   expect(await pick()).toContain(`已自动取名为「${found}（2）」`);
   await page.evaluate(() => qv.lineToSpotSync(qv.qvCurLine(), qv.solveLine(qv.qvCurLine())));
   expect(await pick()).toContain(`此处已有路口「${found}（2）」`);
+
+  // An arterial's junction is filed as that junction, also where another city has filed one of its name since.
+  const [, next] = await begin(2);
+  await page.evaluate((name) => {
+    qv.archWizCancel();
+    qv.qvJunctionRename(qv.qvCurLine().intersections[2], name);
+    const place = { lat: 31.3, lng: 120.6 };
+    const plan = { ...qv.spotDefault(), name, ...place };
+    qv.state.spotLedger = [{ id: 'later', name, city: '苏州市', ...place, plan } as unknown as ArchiveEntry];
+  }, next);
+  expect(await begin(2)).toEqual(['已按位置识别', next]);
+  page.once('dialog', (question) => question.accept());
+  await page.getByRole('button', { name: '下一步 →' }).click();
+  const filed = await page.evaluate(() => {
+    qv.archWizSaveDo();
+    return qv.qvEntryOf(qv.qvCurLine().intersections[2])?.name;
+  });
+  expect(filed).toBe(next);
 });
 
 test('what is open in the wizard can be asked by name, and is what its screens show', async ({ open }) => {

@@ -1,6 +1,6 @@
 /** A junction has one name: in every arterial, saved plan and entry of the user's own, and in the open design. */
 
-import { positionOf } from '../../core/junction/positions.ts';
+import { knownPlaceOf, positionOf } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName, withoutNumber } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -97,16 +97,23 @@ const onAllLines = (): Intersection[] => state.lines.flatMap(({ intersections })
 const lineOf = (it: NamedPlace): readonly Intersection[] =>
   state.lines.find(({ intersections }) => intersections.some((own) => own === it))?.intersections ?? [];
 
-/** Names that an arterial's junction can't have, because another junction bears them. */
+/**
+ * Names that an arterial's junction can't have, because another junction bears them: one of the same line, or one that lies
+ * elsewhere, as all `others` do. Under a name that is borne here as well it is the junction that is known here.
+ */
 function namesOfOthers(
   it: NamedPlace,
   line: readonly Intersection[],
   isSame: (other: NamedPlace) => boolean = (other) => isSamePlace(other, it),
+  others: readonly NamedPlace[] = [],
 ): Set<string> {
   const entries = state.spotLedger.filter((entry) => !isForeign(entry));
   const isUnplaced = unplacedOn(state.lines);
-  const elsewhere = [...onAllLines(), ...entries].filter((other) => !isUnplaced(other) && !isSame(other));
-  return namesIn([...line, ...elsewhere].filter((other) => other !== it));
+  const known = [...onAllLines(), ...entries].filter((other) => other !== it && !isUnplaced(other));
+  const here = namesIn(known.filter((other) => knownPlaceOf(other) && isSame(other)));
+  const elsewhere = [...known.filter((other) => !isSame(other)), ...others];
+  const onLine = line.filter((other) => other !== it);
+  return namesIn([...onLine, ...elsewhere.filter(({ name }) => !here.has(name?.trim() ?? ''))]);
 }
 
 /** The junction's entry and the open design go on under its new name. Colleagues keep theirs: the user gets a copy. */
@@ -196,7 +203,7 @@ const operations = {
   /** A name that nobody has chosen: one that another junction bears gets a number. So does one that `others` bear. */
   qvJunctionFreeName(it: NamedPlace, name: string, others: readonly NamedPlace[] = []): string {
     const isSame = (other: NamedPlace) => isSamePlace(other, it, NAMED_ALIKE) || isSameJunction(other, it);
-    return freeName(name, new Set([...namesOfOthers(it, lineOf(it), isSame), ...namesIn(others)]));
+    return freeName(name, namesOfOthers(it, lineOf(it), isSame, others));
   },
 
   /**

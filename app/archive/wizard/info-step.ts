@@ -4,12 +4,14 @@ import { qvFmtLL } from '../../core/junction/positions.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotShape } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { CONTROL_MODES } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts';
-import { isSamePlace } from '../sync/same-junction.ts';
+import { standingOf } from '../sync/catch-up.ts';
+import { isSameJunction, isSamePlace } from '../sync/same-junction.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { hintLine, refusalOf } from './place-step.ts';
 import { takeShape } from './shape.ts';
@@ -77,10 +79,11 @@ const operations = {
       qv.showToast(refusal, 'error');
       return;
     }
+    // Where an arterial's junction bears the name, another one that lies elsewhere keeps its own entry.
+    const isKnown = standingOf(w).length > 0;
+    const isTaken = (e: ArchiveEntry): boolean => (isKnown ? isSameJunction(e, w) : e.name.trim() === w.name);
     const taken =
-      !w.editId &&
-      w.replaces !== w.name &&
-      state.spotLedger.find((e) => e.name.trim() === w.name && !isForeign(e));
+      !w.editId && w.replaces !== w.name && state.spotLedger.find((e) => isTaken(e) && !isForeign(e));
     if (!taken) {
       qv.archWizInfoGo();
       return;
