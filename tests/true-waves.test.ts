@@ -1,7 +1,7 @@
 /** What is claimed of a green wave is what drivers meet: cars drive through the lamps that the program itself shows. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, seeded, test } from './support.ts';
+import { atRest, expect, seeded, test } from './support.ts';
 
 declare const qv: Registry;
 
@@ -321,6 +321,39 @@ test('no wave leads along a road that a junction lacks, and a T may end an arter
     twoWay: lacks('解放红旗路口'),
     oneWay: 'holds',
   });
+});
+
+test('whoever moves a crossing reads which waves end by it, in each direction', async ({ open }) => {
+  const { page } = await open({ work: null, seed: true });
+  await seeded(page);
+  const held = () =>
+    page.evaluate(() =>
+      qv.state.lines.flatMap((line) => {
+        const { up, down } = qv.qvWaveNow(line);
+        return [up ? `${line.name} up` : [], down ? `${line.name} down` : []].flat();
+      }),
+    );
+  await page.evaluate(() => qv.switchTab('spot'));
+  const untold: string[] = [];
+  let ended = 0;
+  for (let step = 0; step < 14; step++) {
+    const before = await held();
+    await page.evaluate((step) => {
+      const all = qv.state.lines.flatMap((line) => line.intersections.map((it) => ({ line, it })));
+      const crossings = all.filter(({ it }, i) => all.findIndex((other) => other.it.name === it.name) < i);
+      const { line, it } = crossings[(step * 3) % crossings.length];
+      const to = { lat: it.lat + 0.0003 * (step % 3), lng: it.lng + 0.0004 * ((step % 2) - 0.5) };
+      qv.showToast('');
+      qv.qvAskMovePoint(line.intersections.indexOf(it), it, to, null, line);
+      qv.qvMovePointConfirm();
+    }, step);
+    const told = await atRest(() => page.locator('#toastMsg').textContent());
+    const now = await held();
+    const lost = before.filter((wave) => !now.includes(wave));
+    ended += lost.length;
+    untold.push(...lost.filter((wave) => !told?.split('绿波因此中断')[1]?.includes(wave.split(' ')[0])));
+  }
+  expect([untold, ended > 0]).toEqual([[], true]);
 });
 
 test('title, diagram, list and bar of 绿波监控 follow one choice, and the older plan that runs is the current one', async ({

@@ -6,9 +6,10 @@ import { heed, prepares, type Topic } from '../../core/kit/views.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
+import type { WaveEnd } from './wave.ts';
 
 /** Where the wave of each line ended when it was last looked at. */
-let known = new Map<Line, { solution: Solution; ends: readonly string[] }>();
+let known = new Map<Line, { solution: Solution; ends: readonly WaveEnd[] }>();
 let hasArrived = false;
 
 /** A wave that ends at a junction, and in which hours; nothing where it always does. */
@@ -25,16 +26,19 @@ let told: readonly Ended[] = [];
 export function noteWaves(): readonly [line: Line, fresh: readonly string[]][] {
   const former = known;
   known = new Map();
+  const shown = document.querySelector('#tab-config.active, #tab-solution.active') && qv.qvCurLine();
   return state.lines.flatMap((line): [Line, string[]][] => {
     const { solution, solutionAt } = line;
     // Nobody misses the wave of a line that is only being laid out.
     if (!solution?.ok || !solutionAt) return [];
-    const ends = qv.qvWaveNow(line).ends.map(({ name }) => name);
+    const { ends } = qv.qvWaveNow(line);
     known.set(line, { solution, ends });
     const before = former.get(line);
-    // A new plan of the current line is told with what becomes of its own wave.
-    if (!before || (line === qv.qvCurLine() && before.solution !== solution)) return [];
-    const fresh = ends.filter((name) => !before.ends.includes(name));
+    // A new plan of the current line is told with what becomes of its own wave, where it is in sight.
+    if (!before || (line === shown && before.solution !== solution)) return [];
+    const wasEnded = ({ name, dirs }: WaveEnd): boolean =>
+      dirs.every((dir) => before.ends.some((end) => end.name === name && end.dirs.includes(dir)));
+    const fresh = ends.filter((end) => !wasEnded(end)).map(({ name }) => name);
     return fresh.length ? [[line, fresh]] : [];
   });
 }
