@@ -296,11 +296,11 @@ test('no wave leads along a road that a junction lacks, and a T may end an arter
   const claims = await page.evaluate(() => {
     const line = qv.state.lines.find(({ name }) => name === '红旗大道')!;
     /** What is said of the arterial, which runs east, with a junction that has these roads alone. */
-    const drawn = (at: number, roads: string): string => {
+    const drawn = (at: number, roads: string, lanes: { t: 'lr'; q: number }[] = []): string => {
       const plan = qv.qvEntryOf(line.intersections.at(at)!)!.plan!;
       const { type, carms } = plan;
       const angles = [...roads].map((road) => 'NESW'.indexOf(road) * 90);
-      const own = angles.map((ang) => ({ name: '', ang, lanes: [] }));
+      const own = angles.map((ang) => ({ name: '', ang, lanes }));
       Object.assign(plan, roads.startsWith('T_') ? { type: roads } : { type: 'custom', carms: own });
       const { up, down, text } = qv.qvWaveNow(line, new Date());
       Object.assign(plan, { type, carms });
@@ -311,7 +311,8 @@ test('no wave leads along a road that a junction lacks, and a T may end an arter
     const { solution } = line;
     const twoWay = drawn(3, 'NSW');
     line.solution = { ...solution!, wDn: 0 };
-    return { first, last, ends, twoWay, oneWay: drawn(3, 'NSW') };
+    const turning = drawn(3, 'NSW', [{ t: 'lr', q: 200 }]);
+    return { first, last, ends, twoWay, oneWay: drawn(3, 'NSW'), turning };
   });
   const lacks = (name: string) => `「${name}」没有通往相邻路口的道路`;
   expect(claims).toEqual({
@@ -320,6 +321,7 @@ test('no wave leads along a road that a junction lacks, and a T may end an arter
     ends: ['holds', 'holds', 'holds'],
     twoWay: lacks('解放红旗路口'),
     oneWay: 'holds',
+    turning: lacks('解放红旗路口'),
   });
 });
 

@@ -9,7 +9,8 @@ import { windowDays } from '../../archive/schemes/schemes.ts';
 import { clockText, covers, dayRank, qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { lacksTime, willIssueTo } from '../../archive/sync/schedule-issue.ts';
 import { issuedWindow } from '../../arterial/editor/line-schedule.ts';
-import { armRefs, compassOf } from '../../core/junction/design.ts';
+import { armRefs, compassOf, spotArmRef } from '../../core/junction/design.ts';
+import { TURNS } from '../../core/junction/open-turns.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { heedRecords } from '../../core/kit/views.ts';
@@ -23,7 +24,7 @@ import {
   type Line,
   type Solution,
 } from '../../core/model/line.ts';
-import type { Compass } from '../../core/model/spot.ts';
+import type { Compass, SpotDesign } from '../../core/model/spot.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
@@ -225,6 +226,13 @@ function lostSections(line: Line, ends: readonly WaveEnd[], dir: Direction): num
   return line.intersections.slice(1).flatMap((_, i) => (isEnd(i) || isEnd(i + 1) ? i : []));
 }
 
+/** Whether a junction is drawn with an approach by which nobody goes straight on. */
+function allTurn(plan: SpotDesign, approach: Compass | ''): boolean {
+  const own = armRefs(plan).filter((ref) => compassOf(plan, ref) === approach);
+  const lanes = own.flatMap((ref) => spotArmRef(plan, ref)?.lanes ?? []);
+  return lanes.length > 0 && !lanes.some(({ t }) => TURNS[t]?.includes('T'));
+}
+
 /** A junction that the archive draws without the road towards a neighbour, by the line's directions and by the map. */
 function lacksRoad(line: Line, solution: Solution | null): Intersection | undefined {
   const approach = approachesOf(line);
@@ -233,9 +241,12 @@ function lacksRoad(line: Line, solution: Solution | null): Intersection | undefi
   return line.intersections.find((it, i, all) => {
     const plan = entriesOf(it)[0]?.plan;
     const roads = plan ? armRefs(plan).map((ref) => compassOf(plan, ref)) : [];
+    const isBetween = i > 0 && i < all.length - 1;
     const lacks = (dir: Direction, neighbour: Intersection | undefined): boolean => {
-      // Custom drawings have no road by which cars only leave.
-      if (!neighbour || !roads.length || (plan?.type === 'custom' && !claims[dir])) return false;
+      if (!neighbour || !plan || !roads.length) return false;
+      // Custom drawings have no road by which cars only leave: there may be one where somebody goes straight on.
+      const mayLeave = !isBetween || !allTurn(plan, approach[dir === 'up' ? 'down' : 'up']);
+      if (plan.type === 'custom' && !claims[dir] && mayLeave) return false;
       const leads = (way: Compass | ''): boolean => roads.some((road) => road === way);
       return !leads(approach[dir]) && !leads(qvLiveApproachOf(headingTo(it, neighbour)));
     };
