@@ -128,11 +128,17 @@ test('a place joins the junctions among which it lies, and no others', () => {
     ['on a junction', 31, 121.01, null],
   ];
   for (const [place, lat, lng, index] of cases)
-    expect([place, indexAmong(street, { lat, lng })]).toEqual([place, index]);
+    expect([place, indexAmong({ intersections: street }, { lat, lng })]).toEqual([place, index]);
   // Nobody knows where these lie.
   const at = { lat: 31, lng: 121.005 };
-  expect(indexAmong([street[0], { ...street[1], unplaced: true }], at)).toBe(null);
-  expect(indexAmong(street, { ...at, unplaced: true })).toBe(null);
+  const unplaced = [street[0], { ...street[1], unplaced: true }];
+  expect(indexAmong({ intersections: unplaced }, at)).toBe(null);
+  expect(indexAmong({ intersections: street }, { ...at, unplaced: true })).toBe(null);
+  // The last one of an arterial that led east, and of one that nobody has timed yet.
+  const left = { intersections: [street[1]], upDir: '东', solutionAt: '2026-12-25 08:00' } as const;
+  const beside = [street[0], street[2]];
+  expect(beside.map((place) => indexAmong(left, place))).toEqual([0, null]);
+  expect(beside.map((place) => indexAmong({ ...left, solutionAt: '' }, place))).toEqual([null, null]);
 });
 
 test('a junction before the first one becomes the start, and its section gets the speeds of the arterial', () => {

@@ -1,5 +1,6 @@
 /** Metres from one junction of an arterial to the next, as the map gives them, and where a new one lies among them. */
 import { knownPlaceOf, positionOf } from '../core/junction/positions.ts';
+import { headingTo, type Place } from '../core/model/course.ts';
 import { insertJunction, junctionName } from '../core/model/junction-list.ts';
 import type { Intersection, Line } from '../core/model/line.ts';
 import type { LatLng } from '../core/model/place.ts';
@@ -33,13 +34,18 @@ function detour(from: LatLng | null, via: LatLng | null, to: LatLng | null): num
   return Math.max(before, after) < apart ? (before + after) / apart : Number.POSITIVE_INFINITY;
 }
 
+type Joined = { intersections: readonly Place[] } & Partial<Pick<Line, 'upDir' | 'savedAt' | 'solutionAt'>>;
+
 /**
  * The index at which a place belongs into an arterial: where it lies between two neighbours, or 0 where the first junction lies
- * between it and the second. All else goes on from the last one: null.
+ * between it and the second. All else goes on from the last one: null. Where only one junction is left of an arterial that has
+ * been in use, its direction tells.
  */
-export function indexAmong(junctions: readonly Placed[], at: Placed): number | null {
+export function indexAmong({ intersections, upDir, savedAt, solutionAt }: Joined, at: Place): number | null {
+  if (intersections.length === 1 && (savedAt || solutionAt))
+    return headingTo(at, intersections[0]) === upDir ? 0 : null;
   const here = knownPlaceOf(at);
-  const places = junctions.map(knownPlaceOf);
+  const places = intersections.map(knownPlaceOf);
   const detours = places.map((place, i) =>
     i ? detour(places[i - 1], here, place) : detour(here, place, places[1] ?? null),
   );

@@ -179,7 +179,7 @@ const operations = {
       qv.showToast(qv.qvLineCrossCityTip({ ...line, intersections }), 'error');
       return;
     }
-    const index = mayJoin ? indexAmong(line.intersections, it) : null;
+    const index = mayJoin ? indexAmong(line, it) : null;
     const where = index === null ? '' : amongText(line, index);
     if (index === null) insertJunction(line, line.intersections.length, it);
     else insertAmong(line, index, it);

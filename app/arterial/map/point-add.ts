@@ -71,7 +71,7 @@ function describeAddition(line: Line, mode: Mode, at: Position): Addition {
       ...base,
       action: '添加为途径点',
       confirm: '确认添加途径点',
-      among: indexAmong(its, at),
+      among: indexAmong(line, at),
     };
   return { ...base, action: n ? '在末尾新增路口' : '设为干线第一个路口', confirm: '确认添加' };
 }

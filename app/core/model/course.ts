@@ -7,8 +7,10 @@ import type { LatLng } from './place.ts';
 
 const CLOCKWISE: readonly Heading[] = ['北', '东', '南', '西'];
 
+export type Place = Pick<Intersection, 'lat' | 'lng' | 'unplaced'>;
+
 /** Where a junction lies; none when nobody has placed it on the map yet. */
-function placeOf(it: Intersection): LatLng | null {
+function placeOf(it: Place): LatLng | null {
   const place: LatLng = [num(it.lat, Number.NaN), num(it.lng, Number.NaN)];
   return !it.unplaced && place.every(Number.isFinite) ? place : null;
 }
@@ -21,7 +23,7 @@ function bearing(from: LatLng, to: LatLng): number {
 }
 
 /** The heading in which one junction lies from another; none while somebody has yet to place one of them. */
-export function headingTo(from: Intersection, to: Intersection): Heading | null {
+export function headingTo(from: Place, to: Place): Heading | null {
   const [here, there] = [placeOf(from), placeOf(to)];
   return here && there && CLOCKWISE[Math.floor(bearing(here, there) / 90 + 0.5) % 4];
 }
