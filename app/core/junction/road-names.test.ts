@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Line } from '../model/line.ts';
+import type { SpotDesign } from '../model/spot.ts';
 import { spotDefault } from './design.ts';
 import { nameApproaches, spotParseRoadNames } from './road-names.ts';
 
@@ -30,4 +31,9 @@ test('the road that runs through a line names the approaches along it', () => {
   expect(named(line)).toEqual([true, '北京路', '解放路', '北京路', '北京路西']);
   s.name = '人民广场';
   expect(named(line)).toEqual([false, '北京路', '解放路', '北京路', '北京路西']);
+
+  // The road that a T junction lacks bears its name once it comes.
+  const t: SpotDesign = { ...spotDefault(), type: 'T_north', name: '解放路与北京路' };
+  nameApproaches(t, null);
+  expect(t.arms.S.name).toBe('解放路');
 });

@@ -2,7 +2,7 @@
 import { withoutNumber } from '../kit/texts.ts';
 import type { Line } from '../model/line.ts';
 import { lineAxis } from '../model/phase-types.ts';
-import type { Compass, SpotDesign } from '../model/spot.ts';
+import { COMPASS, type Compass, type SpotDesign } from '../model/spot.ts';
 import { editApproaches } from './approaches.ts';
 import { armRefs, spotArmRef, spotNearestDir } from './design.ts';
 
@@ -64,8 +64,10 @@ export function nameApproaches(s: SpotDesign, line: Line | null, name = s.name):
     const other = roads[0] === corridor ? roads[1] : roads[0];
     [northSouth, eastWest] = lineAxis(line) === 'ns' ? [corridor, other] : [other, corridor];
   }
+  // The road that a T junction lacks may come later.
+  const refs = s.type === 'custom' ? armRefs(s) : COMPASS;
   editApproaches(s, () => {
-    for (const ref of armRefs(s)) {
+    for (const ref of refs) {
       const arm = spotArmRef(s, ref);
       if (!arm || arm.nameAuto === false) continue;
       const dir = 'ang' in arm ? spotNearestDir(arm.ang) : (ref as Compass);
