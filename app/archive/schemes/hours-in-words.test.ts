@@ -34,7 +34,13 @@ test('hours are told for each kind of day, and for chosen dates that have others
     feast: '2027-01-01~2027-01-02 00:00–24:00',
   });
   expect(told(all, plan('feast', '10:00', '12:00', { dateMode: 'custom', dates }))).toEqual({
-    day: '00:00–24:00、2027-01-01~2027-01-02 00:00–10:00、12:00–24:00',
+    day: '2027-01-01~2027-01-02 00:00–10:00、12:00–24:00、其他日期 00:00–24:00',
     feast: '2027-01-01~2027-01-02 10:00–12:00',
+  });
+  expect(
+    told(peak, plan('feast', '08:00', '09:00', { dateMode: 'custom', dates: dates.slice(0, 1) })),
+  ).toEqual({
+    peak: '2027-01-01 07:00–08:00、其他工作日 07:00–09:00',
+    feast: '2027-01-01 08:00–09:00',
   });
 });

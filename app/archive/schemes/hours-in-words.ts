@@ -26,23 +26,24 @@ const inWords = (spans: readonly Span[]): string =>
   spans.map((span) => span.map(awFmtMin).join('–')).join('、');
 const ALL_DAY = inWords([[0, DAY]]);
 
-/** The hours of each kind of day, and of the chosen dates that have others. */
+/** The hours of the chosen dates that have some of their own, then those of each kind of day. */
 function hoursInWords(days: readonly Date[], hours: readonly string[]): string {
   const [work, rest] = hours;
-  const usual =
-    work === rest
-      ? [['', work]]
-      : [
-          ['工作日 ', work],
-          ['节假日 ', rest],
-        ];
   const dated = days.slice(2).map((day, i) => ({ day, its: hours[i + 2] }));
   const others = dated.filter(({ day, its }) => its !== (day.getDay() % 6 ? work : rest));
   const dates = [...groupBy(others, ({ its }) => its)].map(([its, all]) => {
     const label = spotSchemeDayLabel({ dateMode: 'custom', dates: all.map(({ day }) => localDate(day)) });
     return [`${label} `, its];
   });
-  const told = [...usual, ...dates].filter(([, its]) => its).map(([label, its]) => label + its);
+  const other = dates.some(([, its]) => its) ? '其他' : '';
+  const usual =
+    work === rest
+      ? [[other && `${other}日期 `, work]]
+      : [
+          [`${other}工作日 `, work],
+          [`${other}节假日 `, rest],
+        ];
+  const told = [...dates, ...usual].filter(([, its]) => its).map(([label, its]) => label + its);
   const without = dates.filter(([, its]) => !its).map(([label]) => `（${label}除外）`);
   const text = [told.join('、'), ...without].join('');
   return text === ALL_DAY ? '' : text;
