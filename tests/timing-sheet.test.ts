@@ -259,12 +259,12 @@ test('the sheets of an arterial with two plans set up the controllers for the wh
   const form = page.locator('#savePlanModal');
   const question = page.locator('#savePlanReplaceModal');
   const confirm = async () => {
-    await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
     await form.getByRole('button', { name: '确定并保存' }).click();
     const asked = await question.innerText();
     await question.getByRole('button', { name: '取消' }).click();
     return asked;
   };
+  const openForm = () => page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
   await plan(95, '00:00', '23:59');
   await page.evaluate(() => qv.saveCurrentPlan());
   await page.getByRole('button', { name: '我知道了' }).click();
@@ -273,15 +273,22 @@ test('the sheets of an arterial with two plans set up the controllers for the wh
   expect(await exported(page, '红旗大道')).toContain(`07:00–09:00 · 每日（尚未下发）${OTHER}`);
   // The form offers the former name, under which the other sheet would be lost.
   const GOES_ON = '原方案在其余时段继续运行；如需其配时信息表，请改名保存。';
+  await openForm();
   expect(await confirm()).toContain(GOES_ON);
   await form.getByLabel('方案名称').fill('红旗大道 · 方案99');
   await form.getByRole('button', { name: '确定并保存' }).click();
   expect(await exported(page, '红旗大道')).toContain(`07:00–09:00 · 每日${OTHER}`);
   await page.evaluate(() => qv.configShowDetail(qv.state.currentLineId!));
+  await openForm();
   expect(await confirm()).not.toContain(GOES_ON);
   await form.getByRole('button', { name: '取消' }).click();
 
+  // It runs all day already, and a save would give it what the other arterial has at its crossing in the same hours.
   const crossing = await exported(page, '解放大道');
+  const ofOther = (C: number) => `随「红旗大道」运行，按其相应时段的配时信息表（C=${C}s）设置，绿波在此中断`;
+  expect(crossing).toContain(
+    `<p>「解放红旗路口」00:00–07:00、09:00–24:00 ${ofOther(95)}，保存方案后随本干线运行。</p><p>「解放红旗路口」07:00–09:00 ${ofOther(80)}。</p>`,
+  );
   const sheets = await sheetsOf(page);
   await page.evaluate(() => qv.applyPlan(qv.state.savedPlans.findLastIndex((one) => one.cycleTime === 95)));
   const ofTheDay = (await sheetsOf(page)).find(({ name }) => name === '红旗大道')!;
@@ -304,6 +311,13 @@ test('the sheets of an arterial with two plans set up the controllers for the wh
     expect(Object.fromEntries(set), time).toEqual(cycles[i]);
     expect(drive(papers, time), time).toEqual([]);
   }
+
+  // The plan for the evening leaves that for the morning its own hours, and the day its others.
+  await plan(90, '17:00', '19:00');
+  await openForm();
+  expect(await confirm()).toContain(GOES_ON);
+  await form.getByLabel('方案名称').fill('红旗大道 · 方案99');
+  expect(await confirm()).toContain('原方案在其原有时段继续运行；');
 });
 
 test('the sheet tells what differs from junction to junction, whose hours these are, and where the wave ends', async ({

@@ -103,13 +103,15 @@ export function hoursOfOthers(line: Line): string {
   return [...hoursByText(schemes, textAt)].map(([text, hours]) => `${hours || '全天'} ${text}`).join('；');
 }
 
+/** Whether a line runs all day without having issued that, and goes on so, saved or not. */
+export const runsAllDay = (line: Line): boolean => !qv.qvLineIssues(line) && !endOfAllDay(line);
+
 /**
  * All schemes that the junctions of a line will have once it is saved, the present plan without a timing of its own: it runs
- * the line's solution. Nothing where the line goes on in its hours as before.
+ * the line's solution. Nothing where a save issues nothing new.
  */
 export function schemesOnceSaved(line: Line): Map<Intersection, TimingScheme[]> | undefined {
   if (isIssuedAsSet(line) || !willIssue(line)) return undefined;
-  if (!qv.qvLineIssues(line) && !endOfAllDay(line)) return undefined;
   const isIts = isIssuedBy(line);
   return new Map(
     plansOf(line, false).junctions.map(({ it, entry, present, others }) => {
@@ -119,9 +121,19 @@ export function schemesOnceSaved(line: Line): Map<Intersection, TimingScheme[]> 
   );
 }
 
-/** Whether a saved plan goes on in some hours once its line is saved as it stands, which has another timing. */
-export function runsOn(line: Line, plan: SavedPlan): boolean {
-  const others = plansOf(line, false).beside.filter(({ isAlike }) => !isAlike);
+/**
+ * In which hours a saved plan goes on once its line is saved as it stands, in words; nothing where it doesn't, or has the same
+ * timing.
+ */
+export function hoursKept(line: Line, plan: SavedPlan): string {
+  const { junctions, beside } = plansOf(line, false);
+  const others = beside.filter(({ isAlike }) => !isAlike);
   const timing = others.length > 0 && timingOfPlan(line, plan);
-  return !!timing && others.some(({ holders }) => isIssueOf(timing, holders));
+  const its = timing && others.find(({ holders }) => isIssueOf(timing, holders));
+  if (!its) return '';
+  const [{ scheme }] = its.holders;
+  const isCut = junctions.some(
+    ({ present }) => present && qvSchemeSameWindow(scheme, present) && before(present, scheme) < 0,
+  );
+  return isCut ? '其余时段' : '其原有时段';
 }

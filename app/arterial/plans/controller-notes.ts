@@ -3,6 +3,7 @@ import {
   hoursOfOthers,
   isIssuedAsSet,
   plansBefore,
+  runsAllDay,
   schemesOnceSaved,
 } from '../../archive/sync/plans-beside.ts';
 import { isInOwnHours } from '../../archive/sync/schedule-issue.ts';
@@ -77,15 +78,17 @@ function isAsHere(line: Line, { cand, offsetShown }: SolutionRow, { C, phases, .
 type End = OpResult<'qvWaveEndAt'>;
 const ending = (end: End): string => (end ? `，${end.wave}在此中断` : '');
 
-/** An arterial may have a plan for each peak: the cycle tells which sheet is meant. */
-const withOther = (name: string, { C }: Running, end: End): string =>
-  `随「${name}」运行，按其相应时段的配时信息表（C=${C}s）设置${ending(end)}`;
+/** An arterial may have a plan for each peak: the cycle tells which sheet is meant. One that is pinned runs in all hours. */
+const withOther = (name: string, { C, pinned }: Running, end: End): string =>
+  `随「${name}」运行，按其${pinned ? '' : '相应时段的'}配时信息表（C=${C}s）设置${ending(end)}`;
+
+const ONCE_SAVED = '，保存方案后随本干线运行';
 
 /** What has to be said of a junction that runs something else in all hours of the line. */
 function alone({ name }: Line, runs: Running, end: End): string {
   const from = runs.by === 'arterial' ? runs.scheme?.fromLine || runs.follows?.name : '';
   if (from && from !== name) return withOther(from, runs, end);
-  if (end?.isNew) return `按自身配时运行${ending(end)}，保存方案后随本干线运行`;
+  if (end?.isNew) return `按自身配时运行${ending(end)}${ONCE_SAVED}`;
   if (!runs.pinned && !end && runs.follows?.name === name) return '';
   return `按${from ? `方案「${runs.name}」` : '自身配时'}运行，不按本表设置${ending(end)}`;
 }
@@ -102,11 +105,17 @@ function setElsewhere(line: Line): string[] {
     return runs && !isAsHere(line, row, runs) ? runs : null;
   };
   const endAt = (i: number, at: Date, runs?: Running): End => qv.qvWaveEndAt({ line, i }, at, runs);
+  const saved = schemesOnceSaved(line);
+  // Nobody knows whether one that runs all day already will be saved.
+  const planned = runsAllDay(line) ? undefined : saved;
   const withOthers = ({ name }: Line, i: number, at: Date, entry: ArchiveEntry): string => {
     const runs = qv.qvRunsNow(entry, at);
-    return isAsHere(line, rows[i], runs) ? '' : withOther(name, runs, endAt(i, at, runs));
+    if (isAsHere(line, rows[i], runs)) return '';
+    const { it } = rows[i];
+    const schemes = saved?.get(it);
+    const isTaken = schemes && qv.qvGoverningPlace(it, line, at, { ...entry, schemes }).line === line;
+    return withOther(name, runs, endAt(i, at, runs)) + (isTaken ? ONCE_SAVED : '');
   };
-  const planned = schemesOnceSaved(line);
   const others = qv.qvHoursWithOthers(line, withOthers, planned);
   const running = qv.qvRunMoments(line);
   const lone = rows.flatMap((row) => {
@@ -121,7 +130,7 @@ function setElsewhere(line: Line): string[] {
     const text = alone(line, runs, moment && endAt(row.i, moment));
     return text ? `「${junctionName(row.it, row.i)}」${text}。` : [];
   });
-  return [...(others.text ? [`${others.text}。`] : []), ...lone];
+  return [...others.texts.map((text) => `${text}。`), ...lone];
 }
 
 /** Of any plan. */

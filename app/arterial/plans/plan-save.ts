@@ -3,7 +3,7 @@
 import { timingOfPlan } from '../../archive/sync/catch-up.ts';
 import { tellUnfit } from '../../archive/sync/fitting-phases.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
-import { runsOn } from '../../archive/sync/plans-beside.ts';
+import { hoursKept } from '../../archive/sync/plans-beside.ts';
 import { endOfAllDay, issueOutlook } from '../../archive/sync/schedule-issue.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -238,7 +238,8 @@ const operations = {
     if (!pending) return;
     const { back, entry, replaces } = pending;
     const line = qv.qvCurLine();
-    const goesOn = runsOn(line, replaces) && '原方案在其余时段继续运行；如需其配时信息表，请改名保存。';
+    const hours = hoursKept(line, replaces);
+    const goesOn = hours && `原方案在${hours}继续运行；如需其配时信息表，请改名保存。`;
     qv.qvModal(
       REPLACE_DIALOG,
       '替换确认',

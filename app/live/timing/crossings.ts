@@ -51,11 +51,9 @@ const foundAt = (name: string, texts: ReadonlyMap<string, string>): Found[] =>
   [...texts].map(([text, hours]) => ({ name, text, hours }));
 
 /** Junctions with the same hours and line are told of together. */
-function told(found: readonly Found[]): string {
+function told(found: readonly Found[]): string[] {
   const together = groupBy(found, ({ text, hours }) => (hours && `${hours} `) + text);
-  return [...together]
-    .map(([text, its]) => `「${its.map(({ name }) => name).join('、')}」${text}`)
-    .join('；');
+  return [...together].map(([text, its]) => `「${its.map(({ name }) => name).join('、')}」${text}`);
 }
 
 const operations = {
@@ -79,8 +77,7 @@ const operations = {
       };
       return foundAt(now.name, hoursByText([...issuedTo(before), ...issuedTo(now)], lost));
     });
-    const text = told(found);
-    if (text) qv.toastAlso(text);
+    for (const text of told(found)) qv.toastAlso(text);
   },
 
   /**
@@ -91,7 +88,7 @@ const operations = {
     line: Line,
     words: (other: Line, i: number, at: Date, entry: ArchiveEntry) => string,
     planned?: ReadonlyMap<Intersection, TimingScheme[]>,
-  ): { text: string; names: string[] } {
+  ): { texts: string[]; names: string[] } {
     const found = qv.qvCrossingsOf(line).flatMap((crossing, i) => {
       if (crossing.lines.length < 2) return [];
       const schemes = planned?.get(line.intersections[i]);
@@ -104,7 +101,7 @@ const operations = {
       };
       return foundAt(crossing.name, hoursByText(issuedTo(crossing), other));
     });
-    return { text: told(found), names: found.map(({ name }) => name) };
+    return { texts: told(found), names: found.map(({ name }) => name) };
   },
 
   /** Which waves end at the crossings of a line: those of others by its plan, and its own by theirs. */
@@ -137,8 +134,8 @@ const operations = {
 
   /** Which junctions run with other lines in hours for which this one has just been saved, and which waves that ends. */
   qvTellStaying(line: Line): void {
-    const { text } = qv.qvHoursWithOthers(line, ({ name }) => `仍随「${name}」运行`);
-    if (text) qv.toastAlso(text);
+    for (const text of qv.qvHoursWithOthers(line, ({ name }) => `仍随「${name}」运行`).texts)
+      qv.toastAlso(text);
     tellEnded(qv.qvWavesEndedAt(line));
   },
 };
