@@ -5,7 +5,7 @@ import { qvKm } from './distance.ts';
 import { qvDistrictFlatten, qvDistrictIsAggregate, qvDistrictParse, replyCenter } from './districts.ts';
 import { type Located, lineCrossCity, qvGeoCityOf, qvGeoRepairEntity } from './ownership.ts';
 import { CN_REGIONS } from './regions.ts';
-import { indexAmong, insertAmong } from './spacing.ts';
+import { indexAmong, insertAmong, removeAmong } from './spacing.ts';
 
 const near = (city: string, km = 0) => {
   const [lat, lng] = CITY_COORDS.get(city)!;
@@ -152,6 +152,17 @@ test('a junction before the first one becomes the start, and its section gets th
     { pointType: 'waypoint', distance: 953, outSpeed: 30, inSpeed: 60 },
     { distance: 900, inSpeed: 31 },
   ]);
+});
+
+test('a junction in the wrong place leaves no way there and back between its neighbours', () => {
+  const without = (...lngs: number[]) => {
+    const intersections = lngs.map((lng, i) => ({ lat: 31, lng, distance: i && 1000, phases: [] }));
+    const line = { intersections } as unknown as Line;
+    removeAmong(line, 1);
+    return line.intersections.map(({ distance }) => distance);
+  };
+  expect(without(121, 121.01, 121.02)).toEqual([0, 2000]);
+  expect(without(121, 121.02, 121.01)).toEqual([0, 953]);
 });
 
 test('district replies', () => {

@@ -1,7 +1,7 @@
 /** Metres from one junction of an arterial to the next, as the map gives them, and where a new one lies among them. */
 import { knownPlaceOf, positionOf } from '../core/junction/positions.ts';
-import { headingTo, type Place } from '../core/model/course.ts';
-import { insertJunction, junctionName } from '../core/model/junction-list.ts';
+import { headingTo, type Place, turnsBackAt } from '../core/model/course.ts';
+import { insertJunction, junctionName, removeJunction } from '../core/model/junction-list.ts';
 import type { Intersection, Line } from '../core/model/line.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { qvKm } from './distance.ts';
@@ -67,4 +67,15 @@ export function insertAmong(line: Line, index: number, it: Intersection): void {
   if (!before && after.pointType === 'start') [it.pointType, after.pointType] = ['start', 'waypoint'];
   insertJunction(line, index, it);
   measureBeside(line, it);
+}
+
+/**
+ * Takes a junction out. The road keeps its length; where the route went back from there, as one does whose junctions stand in
+ * the wrong order, the map tells how far its neighbours are apart.
+ */
+export function removeAmong(line: Line, index: number): void {
+  const [before, gone, after] = [-1, 0, 1].map((by) => line.intersections[index + by]);
+  const wentBack = before && gone && after && turnsBackAt({ intersections: [before, gone, after] });
+  removeJunction(line, index);
+  if (wentBack) after.distance = spacingBetween(before, after);
 }

@@ -2,12 +2,13 @@
 
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed, outdated } from '../../core/kit/views.ts';
-import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
+import { insertJunction } from '../../core/model/junction-list.ts';
 import { toDesignSpeed } from '../../core/model/limits.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { markEnd } from '../../core/model/phase-serve.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { removeAmong } from '../../geo/spacing.ts';
 import { allowed } from '../../shell/rights.ts';
 
 /** A typed number that is not negative; the former value where the field was left empty or can't be read. */
@@ -75,7 +76,7 @@ const operations = {
       qv.showToast('至少保留 1 个路口', 'error');
       return;
     }
-    removeJunction(line, index);
+    removeAmong(line, index);
     if (!index) markEnd(line.intersections[0], line);
     if (index === line.intersections.length) markEnd(line.intersections.at(-1), line);
     changed('line');

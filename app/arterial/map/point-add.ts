@@ -7,12 +7,19 @@ import { byId, html, nothing } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
-import { insertJunction, junctionName, removeJunction } from '../../core/model/junction-list.ts';
+import { insertJunction, junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, Phase, PointType } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { state } from '../../core/work/state.ts';
 import { cityBeyond } from '../../geo/ownership.ts';
-import { amongText, indexAmong, insertAmong, measureBeside, spacingBetween } from '../../geo/spacing.ts';
+import {
+  amongText,
+  indexAmong,
+  insertAmong,
+  measureBeside,
+  removeAmong,
+  spacingBetween,
+} from '../../geo/spacing.ts';
 import { placeRefusal } from '../../shell/city/region.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { getConfigMap } from './config-map.ts';
@@ -189,7 +196,7 @@ const operations = {
       lng: at.lng,
       phases,
     };
-    if (replaces !== null) removeJunction(line, replaces);
+    if (replaces !== null) removeAmong(line, replaces);
     const typed = mode === 'start' || mode === 'end' || mode === 'waypoint' ? (mode as PointType) : null;
     if (typed) it.pointType = typed;
     if (joins) insertAmong(line, among, it);

@@ -7,9 +7,9 @@ import {
   nextName,
 } from '../../archive/sync/same-junction.ts';
 import { junctionKey, junctionsIn, keepKey, setKey } from '../../core/model/identity.ts';
-import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
+import { insertJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
-import { spacingBetween } from '../../geo/spacing.ts';
+import { removeAmong, spacingBetween } from '../../geo/spacing.ts';
 import type { Sides } from './fields.ts';
 
 type List = readonly Intersection[];
@@ -117,7 +117,6 @@ export function uniteJunctions(sides: Sides<Line>): 'mine' | 'theirs' {
     const taken = new Set(line.intersections.flatMap((other) => (other === it ? [] : other.name)));
     keepKey(it, junctionKey, () => Object.assign(it, { name: nextName(it.name, taken) }));
   }
-  for (const it of gone)
-    if (line.intersections.length > 1) removeJunction(line, line.intersections.indexOf(it));
+  for (const it of gone) if (line.intersections.length > 1) removeAmong(line, line.intersections.indexOf(it));
   return lead;
 }
