@@ -1,5 +1,6 @@
 /** The accounts of this page: read from this machine's storage, kept in the work state's record, written back. */
 import { attempt, define, qv } from '../core/kit/registry.ts';
+import { serviceTime } from '../core/kit/service-clock.ts';
 import type { AuditCarrierRow, Org, PlatformStore, UserAccount } from '../core/model/accounts.ts';
 import { state } from '../core/work/state.ts';
 import { diskRecord } from './disk.ts';
@@ -131,7 +132,7 @@ const operations = {
 
 /** Now, but later than the password that is replaced, whatever the clocks say: of two the later one counts. */
 export function passwordTime(former = ''): string {
-  const now = qv.qvCloudTime();
+  const now = serviceTime();
   return new Date(Math.max(now, (Date.parse(former) || 0) + 1)).toISOString();
 }
 

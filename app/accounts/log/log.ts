@@ -5,6 +5,7 @@
 
 import { localDate, localTime } from '../../core/kit/local-time.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { serviceTime } from '../../core/kit/service-clock.ts';
 import { after } from '../../core/kit/time.ts';
 import type { AuditCarrierRow, AuditEntry, UserAccount } from '../../core/model/accounts.ts';
 import { entriesOf, qvAuditIsRow, splitRows, uniteEntries, withEntries, withoutMarks } from '../log-rows.ts';
@@ -55,7 +56,7 @@ const operations = {
   /** Never fails its caller: what the entry tells of has happened already. */
   qvAudit(cat?: string, act?: string, detail?: string, meta?: { page?: string }): AuditEntry {
     // By the service's clock: the entries of all machines stand in one list.
-    const now = new Date(qv.qvCloudTime());
+    const now = new Date(serviceTime());
     const user = tolerate('qvAudit', () => qv.qvCurrentUser()) ?? null;
     const entry: AuditEntry = {
       id: newId(now.getTime()),

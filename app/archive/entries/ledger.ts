@@ -48,9 +48,7 @@ const ADOPTED = '沿用干线配时，未写入干线';
 const UNCHANGED = '配时未改动，未写入干线';
 
 /** What a save in the place of somebody else's entry takes over from it. */
-const KEPT_FIELDS = [
-  ...(['schemes', 'periods', 'periodFlow', 'typedLast', 'linePhases', 'tplSeeded'] as const),
-];
+const KEPT_FIELDS = ['schemes', 'periods', 'periodFlow', 'typedLast', 'linePhases', 'tplSeeded'] as const;
 
 function copyFields<T extends object>(from: T, to: T, fields: readonly (keyof T)[]): void {
   for (const key of fields) if (from[key] !== undefined) to[key] = structuredClone(from[key]);

@@ -17,7 +17,7 @@ import { newPeriod } from '../periods/periods.ts';
 import { settleTimes } from '../periods/times.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
-export type ArmLaneFlows = Record<ArmRef, number[]>;
+type ArmLaneFlows = Record<ArmRef, number[]>;
 
 export interface ArchWizPeriod extends ArchivePeriod {
   id: string;

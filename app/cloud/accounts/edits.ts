@@ -121,7 +121,8 @@ function renumber(id: string, accounts: readonly Named[]): string {
   while (taken.some((name) => sameName(name, `${madeAs}${n}`))) n++;
   const namesake = accounts.find(({ username }) => sameName(username, user.username));
   const named = {
-    ...{ username: `${madeAs}${n}`, madeAs },
+    username: `${madeAs}${n}`,
+    madeAs,
     // He may be known there, and have lost his rights.
     ...((isJoining(id) || namesSent.get(id)) && {
       role: 'user' as const,

@@ -6,7 +6,7 @@ import { accountsOnDisk } from '../../accounts/disk.ts';
 import { sameName } from '../../accounts/names.ts';
 import { qvFw2hw } from '../../accounts/password.ts';
 import { attempt, define, qv, survived, wrap } from '../../core/kit/registry.ts';
-import { serviceDate, serviceTime } from '../../core/kit/service-clock.ts';
+import { serviceDate } from '../../core/kit/service-clock.ts';
 import { after, every, type Timer } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { CloudSyncState, UserAccount } from '../../core/model/accounts.ts';
@@ -215,7 +215,6 @@ const operations = {
   },
 
   qvCloudDropped: droppedText,
-  qvCloudTime: serviceTime,
 
   /** Sends what has changed here. Whoever asks while a push is under way hears how the one after it ended. */
   async qvCloudPush(): Promise<boolean> {

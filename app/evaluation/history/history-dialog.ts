@@ -3,6 +3,7 @@ import { leastBand } from '../../core/engine/index.ts';
 import { element, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { serviceTime } from '../../core/kit/service-clock.ts';
 import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import type { RunFigures } from '../../live/cars/baseline.ts';
@@ -179,7 +180,7 @@ const operations = {
     const line = qv.qvCurLine();
     if (viewOf(line).armed === 'all') {
       line.history = [];
-      const historyCleared = qv.qvCloudTime();
+      const historyCleared = serviceTime();
       amendLine(line, (own) => Object.assign(own, { historyCleared, historyDeleted: undefined }));
       view.armed = '';
       qv.showToast('已清空该干线的历史方案');

@@ -5,6 +5,7 @@
 import { settleLine } from '../../arterial/solve/optimise.ts';
 import { enteredPhases, solutionFits, solvedWithOffsets, soundCycle } from '../../core/engine/index.ts';
 import { define, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { serviceTime } from '../../core/kit/service-clock.ts';
 import { debounce } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan, Solution } from '../../core/model/line.ts';
@@ -129,7 +130,7 @@ const operations = {
     const { solution } = line;
     const plan = solution?.ok && solutionFits(line) ? solution : null;
     const about = { tag: 'edit', note: FORMER, city: line.city || state.city || '' } as const;
-    const snapshot = takeSnapshot(line, plan, { ...about, now: qv.qvCloudTime() });
+    const snapshot = takeSnapshot(line, plan, { ...about, now: serviceTime() });
     if (snapshot) line.history = [snapshot];
   },
 
@@ -154,7 +155,7 @@ const operations = {
       minOverlapTime,
     });
     const about = { tag: 'opt', note: `被替换的方案「${saved.name}」`, city: saved.city } as const;
-    const snapshot = takeSnapshot(was, plan.ok ? plan : null, { ...about, now: qv.qvCloudTime() });
+    const snapshot = takeSnapshot(was, plan.ok ? plan : null, { ...about, now: serviceTime() });
     if (snapshot) line.history = withFormer(storedSnapshots(line), snapshot);
   },
 
@@ -166,7 +167,7 @@ const operations = {
     line: Line = qv.qvCurLine(),
   ): HistorySnapshot | null {
     const city = line.city || state.city || '';
-    const snapshot = takeSnapshot(line, planAsEdited(line), { tag, note, city, now: qv.qvCloudTime() });
+    const snapshot = takeSnapshot(line, planAsEdited(line), { tag, note, city, now: serviceTime() });
     if (!snapshot) return null;
     const history = withSnapshot(storedSnapshots(line), snapshot, force);
     line.history = history;

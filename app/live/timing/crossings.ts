@@ -7,7 +7,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { endsIssuedWave } from './issued-waves.ts';
-import { issuesTo, type PassingLine, passing, timingAsIssued } from './line-timing.ts';
+import { issuesTo, type PassingLine, type Place, passing, timingAsIssued } from './line-timing.ts';
 import { runsOf } from './wave.ts';
 import { type Ended, tellEnded } from './wave-news.ts';
 
@@ -33,7 +33,7 @@ function isMeant({ entry }: Crossing, line: Line, at: Date): boolean {
 }
 
 /** Whether the wave that a line has by its plan for a moment ends at a crossing. */
-function losesWave({ entry }: Crossing, place: PassingLine['place'], at: Date): boolean {
+function losesWave({ entry }: Crossing, place: Place, at: Date): boolean {
   const scheme = issuedSchemeAt(entry, place.line, at);
   const issued = timingAsIssued(scheme, place.line);
   if (scheme && issued) return endsIssuedWave(place, scheme, issued, qv.qvRunsNow(entry, at));

@@ -20,7 +20,7 @@ type Bands = Record<Direction, Band>;
 let known = new WeakMap<Line, Map<number | undefined, Bands>>();
 
 /** What the junctions of a line have got with one of its schemes; nothing where one lacks that plan. */
-function issuedWith(line: Line, { issuedAt }: TimingScheme): (LineSyncRecord | undefined)[] {
+function recordsOf(line: Line, { issuedAt }: TimingScheme): (LineSyncRecord | undefined)[] {
   const isIts = isIssuedBy(line);
   return line.intersections.map((it) => {
     const its = entriesOf(it)[0]?.schemes?.find((s) => isIts(s) && s.issuedAt === issuedAt);
@@ -33,7 +33,7 @@ function bandsOf(line: Line, scheme: TimingScheme, C: number): Bands {
   known.set(line, its);
   let bands = its.get(scheme.issuedAt);
   if (!bands) {
-    const given = issuedWith(line, scheme).map((record) => record ?? { phases: [], offset: 0 });
+    const given = recordsOf(line, scheme).map((record) => record ?? { phases: [], offset: 0 });
     bands = bandsAsGiven(line, C, given, {});
     its.set(scheme.issuedAt, bands);
   }
