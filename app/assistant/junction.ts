@@ -1,7 +1,7 @@
 /** One junction of the workspace in figures, for the model and for answers without one. */
-import { hasTraffic } from '../archive/entries/entry-facts.ts';
 import { archTypeLabel } from '../archive/entries/regions.ts';
 import { archPeriodArmList, hasLanes } from '../archive/periods/approaches.ts';
+import { hasTraffic } from '../archive/periods/typed-traffic.ts';
 import { spotArmLabel } from '../core/junction/design.ts';
 import { type OpResult, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';

@@ -3,17 +3,16 @@
  * goes with them.
  */
 
-import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime, localMs } from '../../core/kit/local-time.ts';
 import { timeHere } from '../../core/kit/service-clock.ts';
-import type { ArchiveEntry, ArchivePeriod, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
+import type { ArchiveEntry, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
+import { hasLanes } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
-import { busiestPeriod, isNew } from '../periods/typed-traffic.ts';
+import { hasTraffic } from '../periods/typed-traffic.ts';
 import { timedAt } from '../sync/line-timing.ts';
 import { JunctionSet } from '../sync/same-junction.ts';
 
@@ -104,35 +103,8 @@ export function archCycleOf(entry: ArchiveEntry): number {
   return cycleOf(archPhaseSet(entry), entry);
 }
 
-const flowsOf = (plan: SpotDesign | null | undefined): Map<string, string> =>
-  new Map(
-    archPeriodArmList(plan).map(({ ref, arm }) => [ref, (arm.lanes ?? []).map(({ q }) => num(q)).join()]),
-  );
-const NEW_FLOWS = flowsOf(spotDefault());
-
-type Filed = Pick<ArchiveEntry, 'plan' | 'autoFromLine' | 'typedLast'>;
-
-/** Whether anybody has told the lanes or the traffic of a junction. An arterial files it with those of every new design. */
-export function isDrawn({ plan, autoFromLine }: Filed): boolean {
-  const flows = [...flowsOf(plan)];
-  if (!flows.some(([, lanes]) => /[1-9]/.test(lanes))) return false;
-  return !autoFromLine || flows.some(([ref, lanes]) => lanes !== NEW_FLOWS.get(ref));
-}
-
-/** Whether anybody has entered its traffic: lanes that come or go bring flows with them that nobody has typed. */
-export function hasTraffic(entry: Filed): boolean {
-  const isTold = !entry.autoFromLine || entry.typedLast?.for === 'design';
-  return isDrawn(entry) && (isTold || !isNew(entry.plan!));
-}
-
-/** The period whose traffic judges a junction; nothing where its own design's does, or nobody has entered any. */
-export function judgingPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
-  const isTheirs = entry.typedLast?.for === 'periods' || !hasTraffic(entry);
-  return isTheirs && hasLanes(entry.plan) ? busiestPeriod(entry) : undefined;
-}
-
 /** Beside drawings of a junction's flows and loads. */
-export const trafficNote = (entry: Filed): string =>
+export const trafficNote = (entry: ArchiveEntry): string =>
   entry.plan && !hasTraffic(entry) ? '尚未录入流量，图中为初始值' : '';
 
 /** When an entry was saved last, or the traffic of its periods typed, which is in it at once; both by this machine's clock. */

@@ -12,9 +12,9 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodPlanOf } from '../periods/period-plan.ts';
+import { hasTraffic, judgingPeriod } from '../periods/typed-traffic.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { designOf } from './entry-design.ts';
-import { hasTraffic, judgingPeriod } from './entry-facts.ts';
 
 interface EntryHcmFigures {
   invalid?: undefined;

@@ -16,7 +16,7 @@ import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { isRetimed, openedAs } from '../../shell/unsaved.ts';
-import { noteDesign, noteTyped } from '../periods/typed-traffic.ts';
+import { judgingPeriod, noteDesign, noteTyped } from '../periods/typed-traffic.ts';
 import {
   cycleOfResult,
   isTimed,
@@ -37,7 +37,6 @@ import { followRoads, leaveLineTimes, linesRetimed, whyOutgrown } from '../sync/
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
 import { designOf } from './entry-design.ts';
-import { judgingPeriod } from './entry-facts.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';

@@ -4,11 +4,10 @@ import { spotDefault } from '../../core/junction/design.ts';
 import { closeRoad } from '../../core/junction/open-turns.ts';
 import type { ArchiveEntry, TypedTraffic } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { hasTraffic, judgingPeriod } from '../entries/entry-facts.ts';
 import { editPeriod, takeLanes } from '../sync/period-write-back.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from './flows.ts';
 import { archivePeriodsDefault, newPeriod } from './periods.ts';
-import { noteDesign } from './typed-traffic.ts';
+import { hasTraffic, judgingPeriod, noteDesign } from './typed-traffic.ts';
 
 /** 早高峰, 平峰, 晚高峰, 夜间: the first three have flows of their own. */
 function junction(fields: Partial<ArchiveEntry> = {}): ArchiveEntry {

@@ -8,7 +8,7 @@ import type { ArchiveEntry, ArchivePeriod, TypedTraffic } from '../../core/model
 import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
-import { archiveArmRefs } from './approaches.ts';
+import { archiveArmRefs, archPeriodArmList, hasLanes } from './approaches.ts';
 import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow } from './flows.ts';
 
 type Flowing = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow'>;
@@ -40,7 +40,7 @@ function areKept(flows: readonly number[], former: readonly number[]): boolean {
 
 /** Every new design begins with the same flows, and loses some of them with a road. */
 const NEW = spotDefault();
-export const isNew = (plan: SpotDesign): boolean =>
+const isNew = (plan: SpotDesign): boolean =>
   plan.type !== 'custom' &&
   armRefs(plan).every((ref) => areKept(flowsOf(plan, ref).filter(Boolean), flowsOf(NEW, ref)));
 
@@ -58,9 +58,24 @@ function busiest(entry: Flowing): { period: ArchivePeriod; totals: Totals } | un
   return known.toSorted((a, b) => carried(b) - carried(a)).find((own) => carried(own) > 0);
 }
 
-/** The period with the most traffic; none where that is the design's own, which periods without any take over. */
-export function busiestPeriod(entry: Flowing): ArchivePeriod | undefined {
+/** Whether anybody has told the lanes or the traffic of a junction. An arterial files it with those of every new design. */
+export function isDrawn({ plan, autoFromLine }: ArchiveEntry): boolean {
+  const approaches = archPeriodArmList(plan).map(({ ref }) => ({ ref, flows: flowsOf(plan!, ref) }));
+  if (!approaches.some(({ flows }) => flows.some(Boolean))) return false;
+  return !autoFromLine || approaches.some(({ ref, flows }) => !same(flows, flowsOf(NEW, ref)));
+}
+
+/** Whether anybody has entered its traffic: lanes that come or go bring flows with them that nobody has typed. */
+export function hasTraffic(entry: ArchiveEntry): boolean {
+  const isTold = !entry.autoFromLine || entry.typedLast?.for === 'design';
+  return isDrawn(entry) && (isTold || !isNew(entry.plan!));
+}
+
+/** The period whose traffic judges a junction; nothing where its own design's does, or nobody has entered any. */
+export function judgingPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
+  if (!hasLanes(entry.plan) || (entry.typedLast?.for !== 'periods' && hasTraffic(entry))) return undefined;
   const period = busiest(entry)?.period;
+  // Periods without flows take over those of the design.
   return period && archPeriodHasFlow(entry, period) ? period : undefined;
 }
 

@@ -9,8 +9,8 @@ import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
-import { isDrawn } from '../entries/entry-facts.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
+import { isDrawn } from '../periods/typed-traffic.ts';
 import { isTimed } from '../schemes/period-schemes.ts';
 
 /** A design's phases as arterials have them. Those that the user has chosen bear arterial keys already. */

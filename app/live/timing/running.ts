@@ -1,18 +1,13 @@
 /** What every junction runs now, with its timing. The archive's rule decides; the lines' solutions time arterials. */
 
 import { designOf } from '../../archive/entries/entry-design.ts';
-import {
-  archPhaseSet,
-  cycleOf,
-  hasTraffic,
-  lineSet,
-  type PhaseSet,
-} from '../../archive/entries/entry-facts.ts';
+import { archPhaseSet, cycleOf, lineSet, type PhaseSet } from '../../archive/entries/entry-facts.ts';
 import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { isForeign } from '../../archive/entries/own-entries.ts';
 import { hasLanes } from '../../archive/periods/approaches.ts';
 import { archPeriodHasFlow } from '../../archive/periods/flows.ts';
 import { archNormPhaseList } from '../../archive/periods/period-phases.ts';
+import { hasTraffic } from '../../archive/periods/typed-traffic.ts';
 import { isOutdated } from '../../archive/schemes/period-schemes.ts';
 import {
   type GoverningLine,
