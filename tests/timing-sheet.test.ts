@@ -370,9 +370,11 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     ] as const)
       qv.qvLineScheduleSet(field, entered);
   });
-  expect((await notes())[4]).toMatch(
-    /^运行时段：22:00–02:00 · 所有工作日.*（尚未下发）；07:00–09:00 也按本表运行；零点后的时段按当天日期判断。$/,
+  const [, , , , late, ...days] = await notes();
+  expect(late).toBe(
+    '运行时段：22:00–02:00 · 工作日（尚未下发）；07:00–09:00 也按本表运行；零点后的时段按当天日期判断。',
   );
+  expect(days.at(-1)).toBe('工作日为周一至周五，节假日为周六和周日，法定假日和调休不另作区分。');
 
   // The plan for the whole day leaves the morning to the one that has been issued for that.
   await page.evaluate(() => {

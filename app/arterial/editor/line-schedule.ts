@@ -48,13 +48,14 @@ function qvLineSchedule(line?: Line | null): SoundSchedule {
   return schedule as SoundSchedule;
 }
 
-function hoursText({ mode, dates, start, end, allDay }: LineSchedule): string {
+function hoursText({ mode, dates, start, end, allDay }: LineSchedule, daysOf = qvDateModeDesc): string {
   if (!start || !end) return '';
-  return `${allDay ? '00:00–24:00' : `${start}–${end}`} · ${qvDateModeDesc({ mode, dates })}`;
+  return `${allDay ? '00:00–24:00' : `${start}–${end}`} · ${daysOf({ mode, dates })}`;
 }
 
 /** The hours and days that a line has for all of its junctions, in words; nothing where each has its own. */
-export const lineHours = (line: Line): string => hoursText(qvLineSchedule(line));
+export const lineHours = (line: Line, daysOf = qvDateModeDesc): string =>
+  hoursText(qvLineSchedule(line), daysOf);
 
 /** Those of one junction. */
 export function ownHours({ schedule: { date, ...hours } = {} }: Intersection): string {

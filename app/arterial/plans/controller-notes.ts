@@ -1,4 +1,6 @@
 /** What the timing sheet says below its tables: all that somebody needs who sets up the controllers from it alone. */
+
+import { spotSchemeDayLabel } from '../../archive/schemes/windows.ts';
 import {
   hoursOfOthers,
   isIssuedAsSet,
@@ -11,6 +13,7 @@ import { modC } from '../../core/engine/index.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { type OpResult, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, SolutionRow } from '../../core/model/line.ts';
 import { isCustomRef } from '../../core/model/lone-approach.ts';
@@ -55,8 +58,15 @@ function ownApproaches(line: Line): string[] {
   });
 }
 
+/** Other places say that public holidays count as such. Controllers are set up by what runs. */
+const DAYS = '工作日为周一至周五，节假日为周六和周日，法定假日和调休不另作区分。';
+const daysOf: typeof qvDateModeDesc = ({ mode, dates }) =>
+  mode === 'workday' || mode === 'holiday'
+    ? spotSchemeDayLabel({ dateMode: mode })
+    : qvDateModeDesc({ mode, dates });
+
 function hours(line: Line): string {
-  const ofAll = lineHours(line);
+  const ofAll = lineHours(line, daysOf);
   const isIssued = isIssuedAsSet(line);
   const before = !ofAll && isIssued && plansBefore(line);
   const all = [
@@ -144,7 +154,7 @@ const HEAD_CARS =
 export function runningNotes(line: Line, C: number): string[] {
   const { bend } = qv.qvWaveNow(line);
   const first = modC(qv.qvCoordBase(line), C);
-  return [
+  const notes = [
     `时钟基准：相位差从每天 00:00:00 后第 ${first} s 起算，每 ${C} s 一次；各路口的第一个相位再推后其相位差的秒数开始。`,
     ...planNotes(line, C),
     HEAD_CARS,
@@ -153,4 +163,5 @@ export function runningNotes(line: Line, C: number): string[] {
     ...(bend ? [`${bend}。`] : []),
     ...setElsewhere(line),
   ];
+  return notes.some((note) => /工作日|节假日/.test(note)) ? [...notes, DAYS] : notes;
 }
