@@ -9,26 +9,17 @@ import { windowDays } from '../../archive/schemes/schemes.ts';
 import { clockText, covers, dayRank, qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { lacksTime, willIssueTo } from '../../archive/sync/schedule-issue.ts';
 import { issuedWindow } from '../../arterial/editor/line-schedule.ts';
-import { armRefs, compassOf, spotArmRef } from '../../core/junction/design.ts';
-import { TURNS } from '../../core/junction/open-turns.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
-import { bendOf, courseOf, headingTo, turnsBackAt } from '../../core/model/course.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import {
-  DIRECTIONS,
-  type Direction,
-  type Intersection,
-  type Line,
-  type Solution,
-} from '../../core/model/line.ts';
-import type { Compass, SpotDesign } from '../../core/model/spot.ts';
+import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
+import type { Compass } from '../../core/model/spot.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
-import { approachesOf, qvLiveApproachOf } from '../signal/lamps.ts';
+import { approachesOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
 import { endsBand, type OtherLamps, type Span } from './ended-bands.ts';
 import {
@@ -39,6 +30,7 @@ import {
   rowAt,
   timingAsIssued,
 } from './line-timing.ts';
+import { whyImpassable } from './route.ts';
 import type { Running } from './running.ts';
 
 /** A junction at which a claimed band ends. */
@@ -226,57 +218,13 @@ function lostSections(line: Line, ends: readonly WaveEnd[], dir: Direction): num
   return line.intersections.slice(1).flatMap((_, i) => (isEnd(i) || isEnd(i + 1) ? i : []));
 }
 
-/** Whether a junction is drawn with an approach by which nobody goes straight on. */
-function allTurn(plan: SpotDesign, approach: Compass | ''): boolean {
-  const own = armRefs(plan).filter((ref) => compassOf(plan, ref) === approach);
-  const lanes = own.flatMap((ref) => spotArmRef(plan, ref)?.lanes ?? []);
-  return lanes.length > 0 && !lanes.some(({ t }) => TURNS[t]?.includes('T'));
-}
-
-/** A junction that the archive draws without the road towards a neighbour, by the line's directions and by the map. */
-function lacksRoad(line: Line, solution: Solution | null): Intersection | undefined {
-  const approach = approachesOf(line);
-  const { wUp = 0, wDn = 0, bandUp, bandDown } = solution ?? {};
-  const claims = { up: wUp > 0 && !!bandUp?.ok, down: wDn > 0 && !!bandDown?.ok };
-  return line.intersections.find((it, i, all) => {
-    const plan = entriesOf(it)[0]?.plan;
-    const roads = plan ? armRefs(plan).map((ref) => compassOf(plan, ref)) : [];
-    const isBetween = i > 0 && i < all.length - 1;
-    const lacks = (dir: Direction, neighbour: Intersection | undefined): boolean => {
-      if (!neighbour || !plan || !roads.length) return false;
-      // Custom drawings have no road by which cars only leave: there may be one where somebody goes straight on.
-      const mayLeave = !isBetween || !allTurn(plan, approach[dir === 'up' ? 'down' : 'up']);
-      if (plan.type === 'custom' && !claims[dir] && mayLeave) return false;
-      const leads = (way: Compass | ''): boolean => roads.some((road) => road === way);
-      return !leads(approach[dir]) && !leads(qvLiveApproachOf(headingTo(it, neighbour)));
-    };
-    return lacks('up', all[i - 1]) || lacks('down', all[i + 1]);
-  });
-}
-
-/**
- * Why no car gets through from end to end, whatever the lamps show. Behind a corner, the line's directions coordinate the
- * streets that cross it.
- */
-function bendText(line: Line, solution: Solution | null): string {
-  const named = (it: Intersection) => `「${junctionName(it, line.intersections.indexOf(it))}」`;
-  const back = turnsBackAt(line);
-  if (back) return `路线在${named(back)}折返，请检查路口顺序`;
-  const bend = bendOf(line);
-  const lacking = !bend && courseOf(line) === line.upDir && lacksRoad(line, solution);
-  if (lacking) return `${named(lacking)}没有通往相邻路口的道路`;
-  if (!bend) return '';
-  const name = junctionName(line.intersections[bend.corner], bend.corner);
-  return `道路在「${name}」转为${bend.into === 'ns' ? '南北' : '东西'}走向，请分成两条干线`;
-}
-
 function wave(line: Line, at: Date): WaveNow {
   const solution = qvLineSolution(line);
   const moment = solution && nextRun(line, at);
   const when = moment && moment > at ? ` ${momentText(moment, at)} 时` : '现';
   const others = moment ? othersOf(line, moment) : [];
   const ends = moment ? endsOf(line, solution, others, moment, when) : [];
-  const bend = bendText(line, solution);
+  const bend = whyImpassable(line, solution);
   const holds = (dir: Direction) => !bend && !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
   const beside = (C: number) => (C === own ? '与本干线相同，但绿灯时刻不一致' : `本干线 ${own}s`);
