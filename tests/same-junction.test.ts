@@ -167,9 +167,21 @@ test('a junction that moves a little moves wherever it stands, and its neighbour
     side.intersections[1].distance = 777;
     other.lat += 0.0001;
     ways['in the archive'](it);
-    return { found, typed: other.distance, stays: near.intersections[0].lat };
+    const typed = other.distance;
+
+    // A plan that is older than a move brings the junction back to where it lies by now.
+    qv.selectLine(line.id);
+    qv.optimizeNow();
+    qv.saveCurrentPlanExec(0, '原方案');
+    qv.ldDelIt(1);
+    const former = other.lat;
+    qv.qvJunctionMoves(qv.qvEntryOf(other)!, { lat: former + 0.0005, lng: other.lng });
+    qv.applyPlan(qv.state.savedPlans.findIndex(({ name }) => name === '原方案'));
+    const back = [line.intersections[1].lat - former, other.lat - former];
+    return { found, typed, back, stays: near.intersections[0].lat };
   });
   expect(moved.found).toEqual(moved.found.map(([way]) => [way, 1, true, true]));
+  expect(moved.back).toEqual([expect.closeTo(0.0005, 6), expect.closeTo(0.0005, 6)]);
   expect([moved.typed, moved.stays]).toEqual([777, beside[0].lat]);
 });
 

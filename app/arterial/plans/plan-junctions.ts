@@ -1,7 +1,9 @@
 /** A saved plan times its junctions. Where they lie is the arterial's business. */
+import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { keepFitting } from '../../archive/sync/fitting-phases.ts';
 import { isAt } from '../../archive/sync/same-junction.ts';
 import { enteredTime, setEntered } from '../../core/engine/index.ts';
+import { knownPlaceOf } from '../../core/junction/positions.ts';
 import { junctionKey, setKey } from '../../core/model/identity.ts';
 import type { Intersection, Line, Phase, SavedPlan } from '../../core/model/line.ts';
 import { autoCoordFlags, isEnd } from '../../core/model/phase-serve.ts';
@@ -37,6 +39,12 @@ function phasePairs(one: Intersection, other: Intersection): [Phase, Phase][] {
   return !left.length && pairs.length === one.phases.length ? pairs : [];
 }
 
+/** A junction that comes back with a plan, where the archive has it by now. */
+function filed(it: Intersection): Pick<Intersection, 'name' | 'lat' | 'lng' | 'unplaced'> {
+  const place = it.unplaced ? null : knownPlaceOf(entriesOf(it)[0]);
+  return place ? { name: it.name, lat: place[0], lng: place[1] } : it;
+}
+
 /**
  * A plan's junctions as an arterial takes them over. Those that it still has stay where they are now, under the names that
  * they have got since, and with the spacings to neighbours that are the same.
@@ -48,7 +56,7 @@ export function junctionsFrom(
   const intersections = structuredClone(plan.intersections ?? []);
   const present = intersections.map((it) => presentOf(line, it));
   const hasMoved = intersections.map((it, i) => {
-    const { name, lat, lng, unplaced } = present[i] ?? it;
+    const { name, lat, lng, unplaced } = present[i] ?? filed(it);
     if (!intersections.some((other) => other.name === name)) it.name = name;
     if (lat === it.lat && lng === it.lng && !unplaced === !it.unplaced) return false;
     for (const { end, spacing } of movedWays({ intersections }, it, { lat, lng })) end.distance = spacing;
