@@ -174,7 +174,9 @@ test('a morning, an evening and a holiday plan outlast loading, new dates, and a
   await panel.getByLabel('移除 2026-12-23').click();
   await choose('2027-01-01');
   await choose('2027-01-02');
-  await plan(120, '00:00', '23:59', '节日');
+  expect((await plan(120, '00:00', '23:59', '节日')).said).toContain(
+    '本干线此前下发的 07:00–09:00（周期 90s）、17:00–19:00（周期 90s）方案只在其余日期继续有效',
+  );
   expect([await day('2026-12-24'), await day('2027-01-01'), await day('2027-01-02')]).toEqual([
     [90, 0, 90],
     [120, 120, 120],

@@ -16,6 +16,7 @@ import {
   covers,
   coversWindow,
   hoursKey,
+  isWithin,
   qvSchemeSameWindow,
   type SchemeWindow,
   spotSchemeDayLabel,
@@ -223,15 +224,14 @@ function tellBeside(line: Line, entry?: ArchiveEntry): void {
   const issued = entry?.schemes?.filter(isIssuedBy(line)) ?? [];
   const last = issued.at(-1);
   const others = issued.filter((s) => s !== last && qvSchemeSameWindow(s, last!));
-  const tell = (plans: readonly TimingScheme[], how: string): void => {
-    if (plans.length) qv.toastAlso(`本干线此前下发的 ${plans.map(inWords).join('、')}方案${how}`);
+  const goesOn = (s: TimingScheme): string => {
+    if (before(s, last!) < 0) return '继续有效，在其时段内优先运行';
+    // A plan for certain days runs before one for every day, also where that is made for a peak.
+    const isOtherDays = isWithin(s, last!) && windowLength(s) <= windowLength(last!);
+    return isOtherDays ? '只在其余日期继续有效' : '在其余时段继续有效';
   };
-  const isFirst = (s: TimingScheme) => before(s, last!) < 0;
-  tell(others.filter(isFirst), '继续有效，在其时段内优先运行');
-  tell(
-    others.filter((s) => !isFirst(s)),
-    '在其余时段继续有效',
-  );
+  for (const [how, plans] of groupBy(others, goesOn))
+    qv.toastAlso(`本干线此前下发的 ${plans.map(inWords).join('、')}方案${how}`);
 }
 
 const operations = {
