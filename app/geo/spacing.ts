@@ -3,6 +3,7 @@ import { knownPlaceOf, positionOf } from '../core/junction/positions.ts';
 import { headingTo, type Place, turnsBackAt } from '../core/model/course.ts';
 import { insertJunction, junctionName, removeJunction } from '../core/model/junction-list.ts';
 import type { Intersection, Line } from '../core/model/line.ts';
+import { isInUse } from '../core/model/line-model.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { qvKm } from './distance.ts';
 
@@ -41,8 +42,9 @@ type Joined = { intersections: readonly Place[] } & Partial<Pick<Line, 'upDir' |
  * between it and the second. All else goes on from the last one: null. Where only one junction is left of an arterial that has
  * been in use, its direction tells.
  */
-export function indexAmong({ intersections, upDir, savedAt, solutionAt }: Joined, at: Place): number | null {
-  if (intersections.length === 1 && (savedAt || solutionAt))
+export function indexAmong(line: Joined, at: Place): number | null {
+  const { intersections, upDir } = line;
+  if (intersections.length === 1 && isInUse(line))
     return headingTo(at, intersections[0]) === upDir ? 0 : null;
   const here = knownPlaceOf(at);
   const places = intersections.map(knownPlaceOf);

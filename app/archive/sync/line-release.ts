@@ -6,6 +6,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
+import { isInUse } from '../../core/model/line-model.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
 import { lineJunctions } from '../entries/entry-facts.ts';
@@ -53,7 +54,7 @@ function rejoin(entry: ArchiveEntry): void {
 
 const runsAllDay = (line: Line, entry: ArchiveEntry): boolean =>
   !!line.solution &&
-  !!(line.savedAt || line.solutionAt) &&
+  isInUse(line) &&
   line.intersections.some((it) => isSameJunction(it, entry)) &&
   !qv.qvLineIssues(line);
 

@@ -104,7 +104,7 @@ export function hoursOfOthers(line: Line): string {
 }
 
 /** Whether a line runs all day without having issued that, and goes on so, saved or not. */
-export const runsAllDay = (line: Line): boolean => !qv.qvLineIssues(line) && !endOfAllDay(line);
+export const goesOnAllDay = (line: Line): boolean => !qv.qvLineIssues(line) && !endOfAllDay(line);
 
 /**
  * All schemes that the junctions of a line will have once it is saved, the present plan without a timing of its own: it runs

@@ -2,10 +2,10 @@
 
 import { spotSchemeDayLabel } from '../../archive/schemes/windows.ts';
 import {
+  goesOnAllDay,
   hoursOfOthers,
   isIssuedAsSet,
   plansBefore,
-  runsAllDay,
   schemesOnceSaved,
 } from '../../archive/sync/plans-beside.ts';
 import { isInOwnHours } from '../../archive/sync/schedule-issue.ts';
@@ -117,7 +117,7 @@ function setElsewhere(line: Line): string[] {
   const endAt = (i: number, at: Date, runs?: Running): End => qv.qvWaveEndAt({ line, i }, at, runs);
   const saved = schemesOnceSaved(line);
   // Nobody knows whether one that runs all day already will be saved.
-  const planned = runsAllDay(line) ? undefined : saved;
+  const planned = goesOnAllDay(line) ? undefined : saved;
   const withOthers = ({ name }: Line, i: number, at: Date, entry: ArchiveEntry): string => {
     const runs = qv.qvRunsNow(entry, at);
     if (isAsHere(line, rows[i], runs)) return '';
@@ -152,7 +152,7 @@ const HEAD_CARS =
 
 /** Of the plan that the line runs. */
 export function runningNotes(line: Line, C: number): string[] {
-  const { bend } = qv.qvWaveNow(line);
+  const { impassable } = qv.qvWaveNow(line);
   const first = modC(qv.qvCoordBase(line), C);
   const notes = [
     `时钟基准：相位差从每天 00:00:00 后第 ${first} s 起算，每 ${C} s 一次；各路口的第一个相位再推后其相位差的秒数开始。`,
@@ -160,7 +160,7 @@ export function runningNotes(line: Line, C: number): string[] {
     HEAD_CARS,
     ...ownApproaches(line),
     hours(line),
-    ...(bend ? [`${bend}。`] : []),
+    ...(impassable ? [`${impassable}。`] : []),
     ...setElsewhere(line),
   ];
   return notes.some((note) => /工作日|节假日/.test(note)) ? [...notes, DAYS] : notes;

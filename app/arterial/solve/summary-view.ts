@@ -36,8 +36,8 @@ function coordination({ wUp, wDn }: Solution): string {
   return wUp > 0 ? '仅上行单向绿波' : '仅下行单向绿波';
 }
 
-function reach({ fullBandUp, fullBandDown }: Solution, { ends, brief }: OpResult<'qvWaveNow'>): Markup {
-  if (brief && !ends.length) return words('无法贯通', 'band-ends');
+function reach({ fullBandUp, fullBandDown }: Solution, { ends, impassable }: OpResult<'qvWaveNow'>): Markup {
+  if (impassable && !ends.length) return words('无法贯通', 'band-ends');
   if (ends.length) return words(html`<i class="long">到「${ends[0].name}」</i>中断`, 'band-ends');
   if (fullBandUp && fullBandDown) return words('双向全长贯通', 'band-both');
   if (fullBandUp) return words('仅上行全长贯通', 'band-up');

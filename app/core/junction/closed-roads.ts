@@ -135,7 +135,7 @@ export function copyLost({ before, after, lost }: ClosedRoads<unknown>, from: st
 }
 
 /** Asks for the traffic of turns, in the periods of these names or, without any, in all. */
-export const askAgain = (turns: string, periods: readonly string[] = []): string => {
+export const askAgain = (turns: string, periods: readonly string[]): string => {
   const which = periods.length ? `时段${periods.map((name) => `「${name}」`).join('')}的` : '';
   return `${which}${turns}流量需重新录入`;
 };

@@ -84,6 +84,10 @@ export function ensureLineShape<T extends Line | null | undefined>(line: T): T {
 const total = (phases: readonly Phase[]): number => phases.reduce((sum, p) => sum + num(p.time, 0), 0);
 
 /** A junction's cycle: the sum of its own phases. */
+/** A line that nobody has saved or optimised is only being laid out, and solved for its picture alone. */
+export const isInUse = ({ savedAt, solutionAt }: Partial<Pick<Line, 'savedAt' | 'solutionAt'>>): boolean =>
+  !!(savedAt || solutionAt);
+
 export function itCycle(it: Pick<Intersection, 'phases'>): number {
   return Math.round(total(it.phases ?? []));
 }

@@ -9,6 +9,7 @@ import { groupBy } from '../../core/kit/groups.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
+import { isInUse } from '../../core/model/line-model.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 
@@ -45,9 +46,6 @@ function placesNamed(name: string): readonly Place[] {
   );
   return places.get(name) ?? [];
 }
-
-/** A line that nobody has saved or optimised is only being laid out, and solved for its picture alone. */
-const isInUse = ({ savedAt, solutionAt }: Line): boolean => !!(savedAt || solutionAt);
 
 /** Where a junction stands, in every line that passes it. */
 const placesAt = (it: Intersection): Place[] =>

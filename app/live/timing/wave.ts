@@ -62,7 +62,7 @@ export interface WaveNow {
   /** Outside the hours of the line: when it runs. */
   rests: string;
   /** Why the route itself lets nobody through, as where the street turns a corner. */
-  bend: string;
+  impassable: string;
 }
 
 const NAME: Readonly<Record<Direction, string>> = { up: '上行', down: '下行' };
@@ -224,8 +224,8 @@ function wave(line: Line, at: Date): WaveNow {
   const when = moment && moment > at ? ` ${momentText(moment, at)} 时` : '现';
   const others = moment ? othersOf(line, moment) : [];
   const ends = moment ? endsOf(line, solution, others, moment, when) : [];
-  const bend = whyImpassable(line, solution);
-  const holds = (dir: Direction) => !bend && !ends.some(({ dirs }) => dirs.includes(dir));
+  const impassable = whyImpassable(line, solution);
+  const holds = (dir: Direction) => !impassable && !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
   const beside = (C: number) => (C === own ? '与本干线相同，但绿灯时刻不一致' : `本干线 ${own}s`);
   const tell = ({ name, wave, runs, C, isNew }: WaveEnd) =>
@@ -238,10 +238,10 @@ function wave(line: Line, at: Date): WaveNow {
     ends,
     others: others.map(({ runs: _, ...other }) => other),
     lost: { up: lostSections(line, ends, 'up'), down: lostSections(line, ends, 'down') },
-    brief: bend || (ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : ''),
-    text: [bend, ...ends.map(tell)].filter(Boolean).join('；'),
+    brief: impassable || (ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : ''),
+    text: [impassable, ...ends.map(tell)].filter(Boolean).join('；'),
     rests: solution ? restText(line, at, moment) : '',
-    bend,
+    impassable,
   };
 }
 
