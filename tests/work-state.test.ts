@@ -261,6 +261,35 @@ test("two windows on one work state keep each other's edits", async ({ open }) =
   expect(await lineNames(two)).toEqual(['浦东大道', '锦绣路']);
 });
 
+test('a window that is held up while it reads the work finds what another one writes meanwhile', async ({
+  open,
+}) => {
+  const { page: one, url } = await open();
+  const two = await one.context().newPage();
+  await two.addInitScript((key) => {
+    localStorage.removeItem(key);
+    const { getAll } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.getAll = function (...range) {
+      const request = getAll.apply(this, range);
+      request.onsuccess = () => {
+        const end = performance.now() + 500;
+        while (performance.now() < end);
+      };
+      return request;
+    };
+  }, WORK);
+  const typing = await one.evaluateHandle(() =>
+    setInterval(() => {
+      const { lines } = qv.state;
+      lines.push({ ...structuredClone(lines[0]), id: `${lines.length}`, name: `${lines.length}号路` });
+    }, 100),
+  );
+  await two.goto(url);
+  await typing.evaluate((timer) => clearInterval(timer));
+  const names = await atRest(() => lineNames(one));
+  await expect.poll(() => lineNames(two)).toEqual(names);
+});
+
 test('an empty workspace begins with the example arterial in Shanghai', async ({ open }) => {
   const { page } = await open({
     work: null,

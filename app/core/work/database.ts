@@ -67,18 +67,22 @@ const found = (rows: readonly Row[], at: number): Found => ({
   at: rows.reduce((latest, row) => Math.max(latest, row.at), at),
 });
 
-/** When anything was last written. */
-async function lastTime(db: Database): Promise<number> {
-  return (await db.transaction('parts').store.index('at').openKeyCursor(null, 'prev'))?.key ?? 0;
+/**
+ * The rows of these ranges, and when anything was last written. One transaction reads both, or the time could be that of a
+ * write whose rows are not there: nobody would ever read them.
+ */
+async function readRows(ranges: readonly IDBKeyRange[]): Promise<Found> {
+  const { store } = (await open()).transaction('parts');
+  const [last, ...rows] = await Promise.all([
+    store.index('at').openKeyCursor(null, 'prev'),
+    ...ranges.map((range) => store.getAll(range)),
+  ]);
+  return found(rows.flat(), last?.key ?? 0);
 }
 
 /** All parts but the histories, which a whole city has more of than of all else. */
-export async function readParts(): Promise<Found> {
-  const db = await open();
-  const ranges = [IDBKeyRange.upperBound(HISTORY, true), IDBKeyRange.lowerBound(`${HISTORY}\uffff`)];
-  const rows = await Promise.all(ranges.map((range) => db.getAll('parts', range)));
-  return found(rows.flat(), await lastTime(db));
-}
+export const readParts = (): Promise<Found> =>
+  readRows([IDBKeyRange.upperBound(HISTORY, true), IDBKeyRange.lowerBound(`${HISTORY}\uffff`)]);
 
 export async function readHistories(): Promise<Found> {
   const range = IDBKeyRange.bound(HISTORY, `${HISTORY}\uffff`);
@@ -86,14 +90,8 @@ export async function readHistories(): Promise<Found> {
 }
 
 /** What tells which copy of the work state counts: the lists' ids, the package taken in last, and the latest time. */
-export async function readHead(): Promise<Found> {
-  const db = await open();
-  const rows = await Promise.all(['order', 'taken'].map((key) => db.get('parts', key)));
-  return found(
-    rows.filter((row) => row !== undefined),
-    await lastTime(db),
-  );
-}
+export const readHead = (): Promise<Found> =>
+  readRows(['order', 'taken'].map((key) => IDBKeyRange.only(key)));
 
 const later = (at: number) => IDBKeyRange.lowerBound(at, true);
 const byOthers = (rows: readonly Row[]): Row[] => rows.filter((row) => row.by !== me);
