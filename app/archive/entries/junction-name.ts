@@ -59,7 +59,7 @@ export function whyNameTaken(junction: NamedPlace, name: string, entry?: Archive
 }
 
 /** The arterials, plans and entries in which junctions of these names stand. */
-export function recordsWith(names: readonly string[]): object[] {
+export function recordsNaming(names: readonly string[]): object[] {
   const known = new Set(names.map((name) => name.trim()));
   if (!known.size) return [];
   const isNamed = ({ name }: NamedPlace): boolean => known.has(name?.trim() ?? '');

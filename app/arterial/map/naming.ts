@@ -1,6 +1,6 @@
 /** Junctions placed on the map get the real name of their crossing. A name typed by the user is never replaced. */
 
-import { recordsWith } from '../../archive/entries/junction-name.ts';
+import { recordsNaming } from '../../archive/entries/junction-name.ts';
 import { isAt, isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { define, expose, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { prepares } from '../../core/kit/views.ts';
@@ -77,7 +77,7 @@ const operations = {
       const name = found && own && own.nameAuto !== false ? qv.qvJunctionFreeName(own, found) : '';
       // Somebody may have typed one elsewhere, or another account have come to this work meanwhile.
       if (own && name)
-        qv.qvDataSync.follow(recordsWith([own.name]), () => {
+        qv.qvDataSync.follow(recordsNaming([own.name]), () => {
           qv.qvJunctionRename(own, name);
           own.nameAuto = true;
         });

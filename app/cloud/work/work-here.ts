@@ -2,7 +2,7 @@
  * The work of this page as the synchronisation sees it. The keeper tells which records have changed; what is known of
  * their versions is stored with them.
  */
-import { recordsWith } from '../../archive/entries/junction-name.ts';
+import { recordsNaming } from '../../archive/entries/junction-name.ts';
 import { isFiledId } from '../../archive/entries/own-entries.ts';
 import { standingOf } from '../../archive/sync/catch-up.ts';
 import { entryOfLineJunction } from '../../archive/sync/line-timing.ts';
@@ -510,7 +510,7 @@ export function followNumbers(known: readonly LineVersions[]): void {
     }),
   );
   const formerNames = numbered.map(([, { name }]) => name);
-  follow(recordsWith(formerNames), () => {
+  follow(recordsNaming(formerNames), () => {
     for (const [it, former] of numbered) qv.qvJunctionNumbered(it, former);
   });
 }
@@ -528,7 +528,7 @@ export function followJunctionNames(former: ReadonlyMap<string, string>): void {
     return name && name !== entry.name && !entry.__sharedRef ? [[name, entry]] : [];
   });
   const formerNames = renamed.map(([from]) => from);
-  follow(recordsWith(formerNames), () => {
+  follow(recordsNaming(formerNames), () => {
     for (const [from, entry] of renamed) qv.qvJunctionRenamed(entry, from);
   });
 }
