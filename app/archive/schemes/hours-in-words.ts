@@ -3,12 +3,14 @@ import { groupBy } from '../../core/kit/groups.ts';
 import { localDate } from '../../core/kit/local-time.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { awFmtMin } from '../periods/times.ts';
-import { hoursOf, spotSchemeDayLabel } from './windows.ts';
+import { hoursOf, spotSchemeDayLabel, spotSchemeDaysOk } from './windows.ts';
 
 /** Minutes of a day. */
 type Span = [from: number, to: number];
 
 const DAY = 1440;
+
+const isRestDay = (day: Date): boolean => spotSchemeDaysOk({ dateMode: 'holiday' }, day);
 
 /** A day of each kind, then those that plans were chosen for. */
 function daysFor(schemes: readonly TimingScheme[]): Date[] {
@@ -17,9 +19,8 @@ function daysFor(schemes: readonly TimingScheme[]): Date[] {
   const ahead = Array.from({ length: 14 + dates.length * 7 }, (_, day) => {
     return new Date(today.getFullYear(), today.getMonth(), today.getDate() + day);
   }).filter((day) => !dates.includes(localDate(day)));
-  const isWeekend = (day: Date) => day.getDay() % 6 === 0;
   const chosen = dates.filter((date) => date >= localDate(today)).map((date) => new Date(`${date}T00:00`));
-  return [ahead.find((day) => !isWeekend(day))!, ahead.find(isWeekend)!, ...chosen];
+  return [ahead.find((day) => !isRestDay(day))!, ahead.find(isRestDay)!, ...chosen];
 }
 
 const inWords = (spans: readonly Span[]): string =>
@@ -30,7 +31,7 @@ const ALL_DAY = inWords([[0, DAY]]);
 function hoursInWords(days: readonly Date[], hours: readonly string[]): string {
   const [work, rest] = hours;
   const dated = days.slice(2).map((day, i) => ({ day, its: hours[i + 2] }));
-  const others = dated.filter(({ day, its }) => its !== (day.getDay() % 6 ? work : rest));
+  const others = dated.filter(({ day, its }) => its !== (isRestDay(day) ? rest : work));
   const dates = [...groupBy(others, ({ its }) => its)].map(([its, all]) => {
     const label = spotSchemeDayLabel({ dateMode: 'custom', dates: all.map(({ day }) => localDate(day)) });
     return [`${label} `, its];
