@@ -9,7 +9,7 @@ import { covers, datesOf, hoursKey, qvSchemeSameWindow } from '../schemes/window
 import { stayingBeside } from './arterial-scheme.ts';
 import { type Holder, isIssueOf, timingOfPlan } from './catch-up.ts';
 import { lineRecords, timingKey } from './line-timing.ts';
-import { cycleOf, endOfAllDay, followersOf, inWords, issueFor, known, lacksTime } from './schedule-issue.ts';
+import { cycleOf, endOfAllDay, issueFor, knownFollowers, lacksTime, schemeText } from './schedule-issue.ts';
 
 const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
   hoursKey(a) === hoursKey(b) && `${datesOf(a)}` === `${datesOf(b)}`;
@@ -18,7 +18,7 @@ const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
 function issuedForHours(line: Line): { last: TimingScheme; scheme: TimingScheme; others: TimingScheme[] }[] {
   const issue = issueFor(qv.qvLineSchedule(line));
   // A junction may have joined since.
-  return issue(line, known(followersOf(line))).flatMap(({ entry, scheme }) => {
+  return issue(line, knownFollowers(line)).flatMap(({ entry, scheme }) => {
     const its = entry.schemes?.filter(isIssuedBy(line)) ?? [];
     const last = its.findLast((old) => isForSameDays(old, scheme));
     return last ? { last, scheme, others: its.filter((old) => old !== last) } : [];
@@ -36,7 +36,7 @@ export function plansBefore(line: Line): string {
   const first = issuedForHours(line).flatMap(({ last, others }) =>
     others.filter((old) => qvSchemeSameWindow(old, last) && before(old, last) < 0),
   );
-  return [...new Set(first.map(inWords))].join('、');
+  return [...new Set(first.map(schemeText))].join('、');
 }
 
 /** A plan that a line has issued and goes on with beside its present one. */
@@ -61,7 +61,7 @@ function willIssue(line: Line): boolean {
 /** What a line has its junctions run: its present plan as issued, or as a save would issue it, and what goes on beside that. */
 function plansOf(line: Line, isSaved: boolean): Plans {
   const isIssued = isSaved || !willIssue(line);
-  const followers = known(followersOf(line));
+  const followers = knownFollowers(line);
   const junctions = issueFor(qv.qvLineSchedule(line))(line, followers);
   const staying = stayingBeside(junctions);
   const records = lineRecords(line);

@@ -43,12 +43,13 @@ interface Follower {
 type KnownFollower = Required<Follower>;
 
 /** The junctions that follow their line. */
-export function followersOf(line: Line): Follower[] {
+function followersOf(line: Line): Follower[] {
   const all = line.intersections.map((it, i) => ({ it, i, entry: entryOfJunction(state.spotLedger, it) }));
   return all.filter(({ entry }) => !entry?.standalone);
 }
-export const known = (followers: readonly Follower[]): KnownFollower[] =>
+const known = (followers: readonly Follower[]): KnownFollower[] =>
   followers.filter((follower): follower is KnownFollower => !!follower.entry);
+export const knownFollowers = (line: Line): KnownFollower[] => known(followersOf(line));
 
 /** The same, with the entries to write into. */
 const toWrite = (followers: readonly Follower[]): KnownFollower[] =>
@@ -104,7 +105,8 @@ function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIs
 
 export const cycleOf = ({ linePhases, C }: TimingScheme): number | undefined => linePhases?.C || C;
 
-export function inWords(s: TimingScheme): string {
+/** Its hours and its cycle, by which users know a plan that an arterial has issued. */
+export function schemeText(s: TimingScheme): string {
   const days = (s.dateMode || 'daily') === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
   return `${days}${s.start}–${s.end}（周期 ${cycleOf(s)}s）`;
 }
@@ -112,7 +114,7 @@ export function inWords(s: TimingScheme): string {
 /** What a replaced scheme had and the new one doesn't: another timing, or hours and days that it leaves out. */
 function lostOf(old: TimingScheme, scheme: TimingScheme): TimingScheme[] {
   // Nobody misses a plan that has just been renewed.
-  if (inWords(old) === inWords(scheme)) return [];
+  if (schemeText(old) === schemeText(scheme)) return [];
   if (!isTimedAlike(old, scheme)) return [old];
   if (coversWindow(scheme, old)) return [];
   const dates = old.dates?.filter((date) => !scheme.dates?.includes(date));
@@ -130,7 +132,7 @@ function endedBy(
     schemes
       .filter(replacedBy(scheme, staying))
       .flatMap((old) => lostOf(old, scheme))
-      .map((old) => ({ it, old, text: inWords(old) })),
+      .map((old) => ({ it, old, text: schemeText(old) })),
   );
   const isIts = isIssuedBy(line);
   const holders = (issuedAt?: number) =>
@@ -231,7 +233,7 @@ function tellBeside(line: Line, entry?: ArchiveEntry): void {
     return isOtherDays ? '只在其余日期继续有效' : '在其余时段继续有效';
   };
   for (const [how, plans] of groupBy(others, goesOn))
-    qv.toastAlso(`本干线此前下发的 ${plans.map(inWords).join('、')}方案${how}`);
+    qv.toastAlso(`本干线此前下发的 ${plans.map(schemeText).join('、')}方案${how}`);
 }
 
 const operations = {
@@ -250,10 +252,8 @@ const operations = {
 
   /** All hours in which the junctions of a line run what it has issued, in words. */
   qvLineIssuedHours(line: Line): string {
-    const issued = known(followersOf(line)).flatMap(
-      ({ entry }) => entry.schemes?.filter(isIssuedBy(line)) ?? [],
-    );
-    return [...new Set(issued.map(inWords))].join('、');
+    const issued = knownFollowers(line).flatMap(({ entry }) => entry.schemes?.filter(isIssuedBy(line)) ?? []);
+    return [...new Set(issued.map(schemeText))].join('、');
   },
 
   /** Issues the junctions' own run windows instead. */
