@@ -58,6 +58,14 @@ function busiest(entry: Flowing): { period: ArchivePeriod; totals: Totals } | un
   return known.toSorted((a, b) => carried(b) - carried(a)).find((own) => carried(own) > 0);
 }
 
+/** How much comes from each approach by a junction's design, and in each of its periods, to be compared. */
+export function trafficIn(entry: Flowing): string[] {
+  const own = entry.plan && armRefs(entry.plan).map((ref) => [ref, totalOf(entry.plan!, ref)]);
+  return [own, ...(entry.periods ?? []).map((period) => totalsOf(entry, period))].map((totals) =>
+    JSON.stringify(totals),
+  );
+}
+
 /** Whether anybody has told the lanes or the traffic of a junction. An arterial files it with those of every new design. */
 export function isDrawn({ plan, autoFromLine }: ArchiveEntry): boolean {
   const approaches = archPeriodArmList(plan).map(({ ref }) => ({ ref, flows: flowsOf(plan!, ref) }));

@@ -14,7 +14,7 @@ import { renameJunctions, whyNameTaken } from '../entries/junction-name.ts';
 import { placeJunctions } from '../entries/junction-place.ts';
 import { noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
-import { noteDesign } from '../periods/typed-traffic.ts';
+import { noteDesign, trafficIn } from '../periods/typed-traffic.ts';
 import {
   cycleOfResult,
   isOwnScheme,
@@ -212,12 +212,14 @@ const operations = {
     const numbered = renamed !== w.name;
     w.name = renamed;
     const followInDesign = qv.spotAwaitArrival();
-    const typed = (): string => JSON.stringify(Object.values(entry.periodFlow ?? {}));
-    const before = typed();
+    const before = trafficIn(entry);
     const { lines, notes } = updateEntry(entry, w);
     followInDesign();
     qv.qvAudit('台账', '编辑台账', `路口「${entry.name}」`);
-    qv.qvTellFollows(entry, before !== typed());
+    qv.qvTellFollows(
+      entry,
+      trafficIn(entry).some((flows) => !before.includes(flows)),
+    );
     finish(w, '已更新路口档案', [
       lines ? `已同步干线 ${lines} 处` : '',
       numbered ? `已存在同名档案，本次保存自动改名为「${renamed}」` : '',
