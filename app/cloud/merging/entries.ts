@@ -463,8 +463,12 @@ export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
   const solved = byIssue(byTime(sides, ({ linePhases }) => linePhases?.solutionAt));
   const sent = sides[sideOf(within(solved, timed))];
   take(merged, sent, ['linePhases']);
-  // Adopted times are those that the arterial has sent.
-  if (merged.plan?.lineTimeMap && sent.plan?.lineTimeMap) merged.plan.lineTimeMap = sent.plan.lineTimeMap;
+  if (merged.plan) {
+    // Adopted times are those that the arterial has sent, and go with it.
+    const hasLeft = !!sides.base.linePhases && !sent.linePhases;
+    const isIts = !!merged.plan.lineTimeMap && (hasLeft || !!sent.plan?.lineTimeMap);
+    take(merged.plan, sent.plan ?? {}, ['linePhases', ...(isIts ? ['lineTimeMap'] : [])]);
+  }
   if (!archManualScheme(merged)) delete merged.manualScheme;
   return merged;
 }

@@ -381,11 +381,18 @@ test('flows that were typed outlive an arterial that is optimised elsewhere, and
   expect(merge('point', base, solved, typedLater).linePhases).toEqual(solved.linePhases);
 
   // A junction that has left its arterial stays out of it, though that was renamed elsewhere.
-  const [left, renamed] = [structuredClone(solved), structuredClone(solved)];
-  delete left.linePhases;
-  Object.assign(renamed.linePhases!, { line: '乙路', lineName: '乙路' });
-  for (const sides of [[left, renamed] as const, [renamed, left] as const])
-    expect(merge('point', solved, ...sides).linePhases).toBeUndefined();
+  const adopted = structuredClone(solved);
+  Object.assign(adopted.plan!, { linePhases: solved.linePhases, lineTimeMap: { ew_T: 30 } });
+  const [left, renamed] = [structuredClone(adopted), structuredClone(adopted)];
+  for (const record of [left, left.plan!]) delete record.linePhases;
+  delete left.plan!.lineTimeMap;
+  for (const record of [renamed, renamed.plan!])
+    record.linePhases = { ...solved.linePhases!, line: '乙路', lineName: '乙路' };
+  renamed.plan!.lineTimeMap = { ew_T: 31 };
+  for (const sides of [[left, renamed] as const, [renamed, left] as const]) {
+    const { linePhases, plan } = merge('point', adopted, ...sides);
+    expect([linePhases, plan!.linePhases, plan!.lineTimeMap]).toEqual([undefined, undefined, undefined]);
+  }
 
   // Solved once more, with the same result, it has not edited them.
   const again = { ...record('2026/5/1 08:00:00', 12), solutionAt: '2026/5/2 09:00:00' };
