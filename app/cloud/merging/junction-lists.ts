@@ -100,6 +100,23 @@ function insert(line: Line, it: Intersection, others: List): Intersection {
   return added;
 }
 
+/**
+ * One side has moved a junction, the other its neighbour, or put one beside it: the way between them is measured anew, unless
+ * somebody has typed it.
+ */
+export function measureMoved(list: List, { mine, theirs }: Sides<List>): void {
+  const sides = [mine, theirs].map((all) => ({ all, own: junctionsIn(all, list) }));
+  for (const [i, it] of list.entries()) {
+    const ways = sides.flatMap(({ all, own }) => {
+      const [a, b] = [own.get(list[i - 1]), own.get(it)];
+      const way = wayBetween(all, a, b);
+      return way?.distance === it.distance ? [spacingBetween(a!, b!, 0)] : [];
+    });
+    if (ways.length && ways.every((metres) => metres === it.distance))
+      it.distance = spacingBetween(list[i - 1], it, it.distance);
+  }
+}
+
 /** Tells which side's arterial has all junctions now, in their order. */
 export function uniteJunctions(sides: Sides<Line>): 'mine' | 'theirs' {
   const lead = leadOf(sides);

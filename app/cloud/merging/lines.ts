@@ -16,7 +16,7 @@ import {
   takeFollowed,
   within,
 } from './fields.ts';
-import { knowAgain, uniteJunctions, wayBetween } from './junction-lists.ts';
+import { knowAgain, measureMoved, uniteJunctions, wayBetween } from './junction-lists.ts';
 
 /** The phases of a junction, and the overlap that was chosen for them. */
 const PHASES = [
@@ -168,6 +168,7 @@ export function mergeLine(versions: Sides<Line>): Line {
   const haveParted = Object.values(listsChanged(listsOf())).every(Boolean) && !isSameList(mine, theirs);
   const united = haveParted ? uniteJunctions(sides) : undefined;
   merged.intersections = mergeJunctions(listsOf(), united);
+  measureMoved(merged.intersections, listsOf());
   // They go with the order in which the junctions stand.
   const directions = within(sides, (line) => pick(line, DIRECTIONS));
   take(merged, united ? directions[united] : chosen(directions), DIRECTIONS);

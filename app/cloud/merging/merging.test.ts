@@ -533,6 +533,15 @@ test.each<
     },
   ],
   [
+    'the way to a new junction, measured from where its neighbour was moved elsewhere',
+    (line) => moveTo(line.intersections[2], 'C', 31.021),
+    (line) => line.intersections.push({ ...crossing('D', 3), distance: 1112 }),
+    (line) => {
+      moveTo(line.intersections[2], 'C', 31.021);
+      line.intersections.push({ ...crossing('D', 3), distance: 1001 });
+    },
+  ],
+  [
     'no plan of its history that was cleared or deleted, though the other machine has more',
     (line) => Object.assign(line, { history: [snapshot(30)], historyCleared: 20 }),
     (line) => Object.assign(line, { history: [10, 25].map(snapshot), historyDeleted: ['h30'], upSpeed: 50 }),
