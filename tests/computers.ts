@@ -26,7 +26,21 @@ export async function twoComputers(
   await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
   return { office, home };
 }
-export const isOffline = ({ page }: Opened, is: boolean): Promise<void> => page.context().setOffline(is);
+
+/** Takes computers off the network. */
+export async function unplug(...machines: readonly Opened[]): Promise<void> {
+  for (const { page, allow } of machines) {
+    allow(/INTERNET_DISCONNECTED/);
+    await page.context().setOffline(true);
+  }
+}
+export async function plugIn(...machines: readonly Opened[]): Promise<void> {
+  for (const { page } of machines) await page.context().setOffline(false);
+}
+
+/** Reads what the service has of the account's work. */
+export const pull = ({ page }: Opened): Promise<void> =>
+  page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
 
 /** What a save does: the record changes, the keeper finds it. */
 export const rename = (page: Page, id: string, name: string): Promise<void> =>

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { whyUnfitFromLine } from '../app/core/junction/phases-fit.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { isOffline, junctions, lineNames, onEach, tip, twoComputers } from './computers.ts';
+import { junctions, lineNames, onEach, plugIn, pull, tip, twoComputers, unplug } from './computers.ts';
 import { atRest, expect, type Opened, test } from './support.ts';
 
 declare const qv: Registry;
@@ -34,10 +34,9 @@ test('arterials that got one name on two computers keep their junctions, whichev
 }, async ({ open }) => {
   const { office, home } = await twoComputers(open);
   const machines = [office, home];
-  for (const [i, machine] of machines.entries()) {
-    machine.allow(/INTERNET_DISCONNECTED/);
-    await machine.page.context().setOffline(true);
-    await machine.page.evaluate((i) => {
+  await unplug(...machines);
+  for (const [i, { page }] of machines.entries())
+    await page.evaluate((i) => {
       qv.addLine();
       for (const n of [0, 1, 2])
         qv.qvDoAddPoint({ lat: 31.3 + i / 10 + n / 200, lng: 121.4 }, 'add', `${'甲乙'[i]}${n}路口`);
@@ -45,8 +44,7 @@ test('arterials that got one name on two computers keep their junctions, whichev
       qv.optimizeNow();
       qv.saveCurrentPlanExec();
     }, i);
-  }
-  for (const { page } of machines) await page.context().setOffline(false);
+  await plugIn(...machines);
   const issuers = ({ page }: typeof office) =>
     page.evaluate(async () => {
       await qv.qvDataSync.pull();
@@ -70,7 +68,6 @@ test('what is renamed or deleted on one computer stays so, though another gives 
   timeout: 100_000,
 }, async ({ open }) => {
   const { office, home } = await twoComputers(open);
-  for (const machine of [office, home]) machine.allow(/INTERNET_DISCONNECTED/);
   const begin = ({ page }: typeof office, i: number) =>
     page.evaluate((i) => {
       qv.addLine();
@@ -92,26 +89,26 @@ test('what is renamed or deleted on one computer stays so, though another gives 
     expect.poll(() => atRest(() => page.evaluate(() => qv.qvDataSync.holdsAll())), calmly).toBe(true);
 
   // The first one comes last to the computer at home.
-  await isOffline(office, true);
+  await unplug(office);
   await begin(office, 0);
   const id = await begin(home, 1);
   await isSent(home);
-  await isOffline(home, true);
-  await isOffline(office, false);
+  await unplug(home);
+  await plugIn(office);
   const both = ['干线1', '干线2', '杨高中路'];
   await expect.poll(() => names(office).then(([lines]) => lines), calmly).toEqual(both);
   await isSent(office);
-  await isOffline(office, true);
+  await unplug(office);
   await office.page.evaluate((id) => {
     globalThis.confirm = () => true;
     qv.deletePlan(qv.state.savedPlans.findIndex((plan) => plan.lineId === id));
     qv.archiveDeleteDo(qv.spotLedgerFind('乙2路口')!.id);
     qv.qvLineRenameApply(id, '人民大道');
   }, id);
-  await isOffline(home, false);
+  await plugIn(home);
   await expect.poll(() => names(home).then(([lines]) => lines), calmly).toEqual(both);
   await isSent(home);
-  await isOffline(office, false);
+  await plugIn(office);
   const left = [
     ['人民大道', '干线1', '杨高中路'],
     ['干线1 · 方案1'],
@@ -124,7 +121,6 @@ test('a plan deleted on one computer stays deleted, though another gives it the 
   open,
 }) => {
   const { office, home } = await twoComputers(open);
-  for (const machine of [office, home]) machine.allow(/INTERNET_DISCONNECTED/);
   const plans = ({ page }: typeof office) =>
     page.evaluate(async () => {
       await qv.qvDataSync.pull();
@@ -134,19 +130,19 @@ test('a plan deleted on one computer stays deleted, though another gives it the 
   const sent = ({ page }: typeof office) =>
     page.evaluate(() => qv.qvDataSync.rows().flatMap(({ kind, name }) => (kind === 'plan' ? name : [])));
 
-  await isOffline(office, true);
+  await unplug(office);
   await office.page.evaluate(() => qv.qvLineRenameApply('line-yanggao', '杨高南路'));
   await home.page.evaluate(() => qv.saveCurrentPlanExec(0, '杨高中路 · 早高峰'));
   await expect.poll(() => sent(home)).toEqual(['杨高中路 · 早高峰']);
-  await isOffline(home, true);
+  await unplug(home);
   await home.page.evaluate(() => {
     globalThis.confirm = () => true;
     qv.deletePlan(0);
   });
-  await isOffline(office, false);
+  await plugIn(office);
   await expect.poll(() => plans(office), { interval: 1000 }).toEqual(['杨高南路 · 早高峰']);
   await expect.poll(() => sent(office)).toEqual(['杨高南路 · 早高峰']);
-  await isOffline(home, false);
+  await plugIn(home);
   await expect.poll(() => plans(home).then(() => plans(office)), { interval: 1000 }).toEqual([]);
   expect(await plans(home)).toEqual([]);
 });
@@ -164,10 +160,7 @@ test('a plan and an entry deleted on one computer stay deleted, though another r
   await expect.poll(() => atRest(holdsAll)).toBe(true);
   const home = await open({ beside: office, work: null });
   await expect.poll(() => home.page.evaluate(() => qv.state.savedPlans.length)).toBe(2);
-  for (const machine of [office, home]) {
-    machine.allow(/INTERNET_DISCONNECTED/);
-    await isOffline(machine, true);
-  }
+  await unplug(office, home);
   await home.page.evaluate(() => {
     globalThis.confirm = () => true;
     qv.deletePlan(qv.state.savedPlans.findIndex(({ name }) => name.endsWith('早高峰')));
@@ -179,7 +172,7 @@ test('a plan and an entry deleted on one computer stay deleted, though another r
     qv.qvLineRenameApply('line-yanggao', '杨高南路');
     qv.qvJunctionRename(qv.qvCurLine().intersections[0], '东站路口');
   });
-  for (const machine of [office, home]) await isOffline(machine, false);
+  await plugIn(office, home);
   const left = ({ page }: Opened) =>
     page.evaluate(async () => {
       await qv.qvDataSync.pull();
@@ -209,14 +202,12 @@ test('what is edited on several computers of an account comes together, also bef
     return structuredClone({ lines: lines.map((line) => ({ ...line, solution: null })), spotLedger });
   });
   const home = await open({ beside: office, work: null });
-  const pull = ({ page }: typeof office) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
   const count = () => pull(home).then(() => home.page.evaluate(() => qv.state.spotLedger.length));
   await expect.poll(count).toBe(5);
 
   // Flows are typed at home, and the arterial and a junction get other names, while the office measures and optimises it,
   // and saves the plan.
-  home.allow(/INTERNET_DISCONNECTED/);
-  await home.page.context().setOffline(true);
+  await unplug(home);
   await home.page.evaluate(() => {
     qv.openSpotFromLedger(qv.state.spotLedger[0].id);
     qv.spotEnsure().arms.N.lanes[0].q = 321;
@@ -233,7 +224,7 @@ test('what is edited on several computers of an account comes together, also bef
   await expect
     .poll(() => pull(office).then(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())))
     .toBe(true);
-  await home.page.context().setOffline(false);
+  await plugIn(home);
   const stateOf = ({ page }: typeof office) =>
     page.evaluate(() => {
       const { lines, savedPlans, spotLedger } = qv.state;
@@ -296,10 +287,9 @@ test('junctions that two computers file when they optimise their arterial apart 
   timeout: 100_000,
 }, async ({ open }) => {
   const { office, home } = await twoComputers(open);
-  for (const [i, { page, allow }] of [office, home].entries()) {
-    allow(/INTERNET_DISCONNECTED/);
+  await unplug(office, home);
+  for (const [i, { page }] of [office, home].entries()) {
     page.on('dialog', (dialog) => void dialog.accept());
-    await page.context().setOffline(true);
     await page.evaluate(() => qv.optimizeNow());
     await page.waitForTimeout(1000);
     await page.evaluate((i) => {
@@ -308,7 +298,7 @@ test('junctions that two computers file when they optimise their arterial apart 
       qv.spotLedgerSave();
     }, i);
   }
-  for (const { page } of [office, home]) await page.context().setOffline(false);
+  await plugIn(office, home);
   const flows = ({ page }: typeof office) =>
     page.evaluate(async () => {
       await qv.qvDataSync.pull();
@@ -345,9 +335,8 @@ test('two junctions that got one name on two computers both stay, each with its 
   timeout: 200_000,
 }, async ({ open }) => {
   const { office, home } = await twoComputers(open);
-  for (const [i, { page, allow }] of [office, home].entries()) {
-    allow(/INTERNET_DISCONNECTED/);
-    await page.context().setOffline(true);
+  await unplug(office, home);
+  for (const [i, { page }] of [office, home].entries()) {
     // Plans of one arterial go by the second in which they were saved.
     await page.waitForTimeout(i * 1000);
     await page.evaluate((i) => {
@@ -357,7 +346,7 @@ test('two junctions that got one name on two computers both stay, each with its 
       qv.saveCurrentPlanExec();
     }, i);
   }
-  for (const { page } of [office, home]) await page.context().setOffline(false);
+  await plugIn(office, home);
   const added = ({ page }: Opened) =>
     page.evaluate(async () => {
       await qv.qvDataSync.pull();
@@ -387,11 +376,8 @@ test('two computers that save a demonstration junction, and move or time a cross
   const home = await open({ beside: office, work: null });
   await expect.poll(() => junctions(home.page).then((list) => list.length)).toBe(held.length);
 
-  for (const { page, allow } of [office, home]) {
-    allow(/INTERNET_DISCONNECTED/);
-    page.on('dialog', (dialog) => void dialog.accept());
-    await page.context().setOffline(true);
-  }
+  for (const { page } of [office, home]) page.on('dialog', (dialog) => void dialog.accept());
+  await unplug(office, home);
   const save = (page: Page, side: 'N' | 'E', q: number) =>
     page.evaluate(
       ([side, q]) => {
@@ -413,7 +399,7 @@ test('two computers that save a demonstration junction, and move or time a cross
     qv.qvMovePointConfirm();
     qv.qvJunctionRename(it, '东站路口');
   });
-  for (const { page } of [office, home]) await page.context().setOffline(false);
+  await plugIn(office, home);
   const stateOf = ({ page }: typeof office) =>
     page.evaluate(async (id) => {
       await qv.qvDataSync.pull();
@@ -437,11 +423,8 @@ test('a junction whose roads one computer changes, while another times it in its
   await expect.poll(() => tip(office.page)).toContain('已保存');
   const home = await open({ beside: office, work: null });
   await expect.poll(() => junctions(home.page).then((list) => list.length)).toBe(5);
-  for (const { page, allow } of [office, home]) {
-    allow(/INTERNET_DISCONNECTED/);
-    page.on('dialog', (dialog) => void dialog.accept());
-    await page.context().setOffline(true);
-  }
+  for (const { page } of [office, home]) page.on('dialog', (dialog) => void dialog.accept());
+  await unplug(office, home);
   await office.page.evaluate(() => {
     qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id, null);
     qv.onSpotTypeChange('custom');
@@ -454,14 +437,13 @@ test('a junction whose roads one computer changes, while another times it in its
     qv.ldPhaseTime(1, 0, '44');
     qv.ldPhaseTime(2, 0, '45');
   });
-  await office.page.context().setOffline(false);
+  await plugIn(office);
   // Reading all the time would hold up what is to be sent.
   const calmly = { timeout: 30_000, interval: 1500 };
-  const pull = ({ page }: typeof office) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
   await expect
     .poll(() => pull(office).then(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())), calmly)
     .toBe(true);
-  await home.page.context().setOffline(false);
+  await plugIn(home);
   await expect
     .poll(() => pull(home).then(() => home.page.locator('#toastMsg').textContent()), calmly)
     .toContain('已改用路口自身的相位');
@@ -484,7 +466,7 @@ test('a junction whose roads one computer changes, while another times it in its
   await expect.poll(() => timed(office), calmly).toEqual(expected);
 
   // One takes a road out, the other adds one: the approaches get other numbers than either had.
-  for (const { page } of [office, home]) await page.context().setOffline(true);
+  await unplug(office, home);
   const redraw = async ({ page }: typeof office, change: () => void) => {
     await page.evaluate(() => qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id, null));
     await page.evaluate(change);
@@ -493,7 +475,7 @@ test('a junction whose roads one computer changes, while another times it in its
   await redraw(office, () => qv.spotDelCustomArm(1));
   await home.page.waitForTimeout(1500);
   await redraw(home, () => qv.spotAddCustomArm(135));
-  for (const { page } of [office, home]) await page.context().setOffline(false);
+  await plugIn(office, home);
   const fitting = [5, expect.toSatisfy((list: string[]) => list.length === 5), 45, ''];
   await expect.poll(() => onEach([office, home], timed), calmly).toEqual([fitting, fitting]);
 });

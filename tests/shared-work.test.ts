@@ -1,7 +1,7 @@
 /** One account's work follows it from one machine to the next. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { junctions, lineNames, onEach, rename, tip } from './computers.ts';
+import { junctions, lineNames, onEach, pull, rename, tip } from './computers.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -29,17 +29,16 @@ test('work goes from the office to home and back, though the network fails on th
   // Both have made a first line of that name; which of them keeps it is the same everywhere.
   const all = ['干线1', '干线2', '杨高中路（办公室）'];
   await expect.poll(() => lineNames(office.page)).toEqual(all);
-  const pull = (page: Page) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
   const named = (page: Page) =>
     page.evaluate(() => qv.state.lines.map(({ id, name }) => `${id} ${name}`).sort());
-  await expect.poll(() => pull(home.page).then(() => lineNames(home.page))).toEqual(all);
+  await expect.poll(() => pull(home).then(() => lineNames(home.page))).toEqual(all);
   const fresh = await open({ beside: office, work: null });
   await expect.poll(() => lineNames(fresh.page)).toEqual(all);
   for (const { page } of [office, home]) expect(await named(page)).toEqual(await named(fresh.page));
 
   // Saved, closed, and gone home. A long plan history is more than a page can send while it closes.
   const pulled = async (): Promise<unknown[]> => {
-    await pull(home.page);
+    await pull(home);
     const count = await home.page.evaluate(() => qv.lineById('line-yanggao')!.history?.length);
     return [...(await lineNames(home.page)), count];
   };
@@ -145,7 +144,7 @@ test('what is open follows the other machine, and neither looking at work nor re
   // The plan history notes a change a moment later.
   await home.page.waitForTimeout(3500);
   const edited = await versions();
-  await office.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+  await pull(office);
   expect(await office.page.evaluate(() => [qv.spotEnsure().yellow, qv.qvSpotDirty()])).toEqual([4, false]);
   await office.page.waitForTimeout(3500);
   expect(await versions()).toEqual(edited);
@@ -160,7 +159,7 @@ test('what is open follows the other machine, and neither looking at work nor re
   await expect.poll(versions).not.toEqual(edited);
   await widen(home, '35');
   const told = async () => {
-    await office.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+    await pull(office);
     return office.page.textContent('#toastMsg');
   };
   await expect.poll(told, { timeout: 10_000 }).toContain('「张杨路」刚在其他设备上保存');
@@ -222,7 +221,6 @@ test('a design that is being edited takes in what another computer saves of its 
   });
   await expect.poll(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
   const home = await open({ beside: office, work: null });
-  const pull = ({ page }: typeof office) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
   await expect
     .poll(() => pull(home).then(() => home.page.evaluate(() => qv.state.spotLedger.length)))
     .toBeGreaterThan(0);
