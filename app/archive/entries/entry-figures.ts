@@ -82,13 +82,16 @@ export function trafficOf(entry: ArchiveEntry): Traffic | null {
   return known;
 }
 
-/** An entry's own design with that traffic. */
+/**
+ * An entry's own design with that traffic. Times adopted from an arterial are those of the plan that it was given last, which
+ * may run at another time of day than the period: that is judged without them, as 单点优化 opens it.
+ */
 export function judgedDesign(entry: ArchiveEntry): SpotDesign | undefined {
   const period = trafficOf(entry)?.period;
   const design = designOf(entry);
   if (!design || !period) return design;
   const { arms, carms } = archPeriodPlanOf(entry, period)!;
-  return { ...design, arms, carms };
+  return { ...withoutArterial(design), arms, carms };
 }
 
 /** The same, timed as 单点优化 does when it opens it; none where it can't be. */

@@ -4,6 +4,7 @@ import { spotDefault } from '../../core/junction/design.ts';
 import { closeRoad } from '../../core/junction/open-turns.ts';
 import type { ArchiveEntry, TypedTraffic } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { figuresOf } from '../entries/entry-figures.ts';
 import { editPeriod, takeLanes } from '../sync/period-write-back.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from './flows.ts';
 import { archivePeriodsDefault, newPeriod } from './periods.ts';
@@ -105,4 +106,14 @@ test.each<[what: string, change: (design: SpotDesign) => void, noted?: TypedTraf
   takeLanes(entry, design);
   noteDesign(entry, former, design);
   expect(entry.typedLast?.for).toBe(noted);
+});
+
+test('a period’s traffic is not judged by what its arterial runs at another time of day', () => {
+  const figures = (arterial: Partial<SpotDesign>) => {
+    const plan = { ...spotDefault(), ...arterial };
+    return figuresOf(junction({ plan, autoFromLine: '甲路' }));
+  };
+  const [ew_T, ew_L, ns_T, ns_L] = [60, 10, 20, 10];
+  const adopted = { ctrlMode: 'arterial', lineTimeMap: { ew_T, ew_L, ns_T, ns_L } } as const;
+  expect(figures(adopted)).toEqual(figures({}));
 });

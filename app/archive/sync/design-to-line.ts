@@ -11,7 +11,7 @@ import { itCycle } from '../../core/model/line-model.ts';
 import { sum } from '../../core/model/numbers.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import { same } from '../../core/model/same.ts';
-import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
+import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { solvedDesign } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -128,6 +128,16 @@ function tellOtherHours(junction: SpotDesign, lines: readonly Line[]): void {
   }
 }
 
+/** An arterial's junctions run in its cycle, which may have been chosen for less traffic. */
+function tellShortCycles({ L, Y }: SpotSolveResult, lines: readonly Line[]): void {
+  const needed = Math.ceil(L / (1 - Y));
+  for (const line of lines) {
+    const C = qv.qvLineLiveC(line);
+    if (Y < 1 && C < needed)
+      qv.toastAlso(`「${line.name}」的公共周期 ${C}s 放不完该路口的流量，至少需要 ${needed}s`);
+  }
+}
+
 /**
  * What the open design may send to arterials, by the numbers that its approaches have in the archive. Arterials run what is
  * saved: phases of a drawing that isn't have to fit that as well, or `why` tells why they don't.
@@ -197,6 +207,7 @@ const operations = {
     const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycles.join('、')}）`;
     qv.qvAudit('干线', '单点同步干线', detail);
     tellOtherHours(s, lines);
+    tellShortCycles(res, lines);
     qv.showToast(`已把「${name}」的单点配时同步到 ${written} 个干线路口`);
   },
 
