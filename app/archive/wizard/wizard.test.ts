@@ -200,6 +200,25 @@ test('a road that goes takes no more from a shared lane than was entered for it'
   expect(entry.periodFlow!.早高峰).toMatchObject({ 'N.L': 50, 'N.T': 300, 'N.R': 0 });
 });
 
+test('a lane to which a closed road has moved traffic owes none when the road comes back', () => {
+  const entry = stored();
+  entry.plan!.arms.N.lanes = [
+    { t: 'lr', q: 0 },
+    { t: 'sr', q: 0 },
+  ];
+  entry.periodFlow!.早高峰 = { 'N.L': 0, 'N.T': 0, 'N.R': 190 };
+  const w = wizardOf(entry, '单点优化');
+  const { id } = w.periods[0];
+  const draw = (type: typeof w.type) => {
+    Object.assign(w, { type });
+    takeShape(w);
+    return w.periodFlows[id].N;
+  };
+  expect(draw('T_north')).toEqual([0, 190]);
+  w.periodFlows[id] = { ...w.periodFlows[id], N: [0, 20] };
+  expect(draw('cross')).toEqual([20, 0]);
+});
+
 test('a period that fills a gap of a T junction has the traffic of its model also for the road that may come back', () => {
   const entry = stored();
   Object.assign(entry.periodFlow!.早高峰, { 'W.L': 11, 'W.T': 222, 'W.R': 33 });

@@ -65,6 +65,20 @@ const refilled = (now: LaneTraffic, had: LaneTraffic, left: LaneTraffic): LaneTr
   ),
 });
 
+/** A closed road also moves traffic from lane to lane. One that is left with less than none gets it back from the others. */
+function settle(lanes: LaneTraffic[]): LaneTraffic[] {
+  const settled = structuredClone(lanes);
+  for (const { q } of settled)
+    for (const period of Object.keys(q))
+      for (const other of settled) {
+        const part = Math.min(-q[period], other.q[period]);
+        if (part <= 0) continue;
+        q[period] += part;
+        other.q[period] -= part;
+      }
+  return settled;
+}
+
 /** What the lanes carry that serve a turn, pcu/h. */
 function carried({ lanes }: Traffic, turn: Turn, period: string): number {
   const [dir, mov] = turn.split('.') as [Compass, Movement];
@@ -115,7 +129,9 @@ export function reopened<P>(
   const regain = (dir: Compass, lanes: LaneTraffic[]): LaneTraffic[] => {
     const [had, left] = [before, after].map((traffic) => traffic.lanes[dir] ?? []);
     if (lanes.length !== left.length) return lanes;
-    return lanes.map((lane, i) => (regains(lane, had[i], left[i]) ? refilled(lane, had[i], left[i]) : lane));
+    return settle(
+      lanes.map((lane, i) => (regains(lane, had[i], left[i]) ? refilled(lane, had[i], left[i]) : lane)),
+    );
   };
   const isCut = (period: string): boolean =>
     !same(before.phases[period], after.phases[period]) && same(now.phases[period], after.phases[period]);
