@@ -479,6 +479,48 @@ test('two desktops with an administrator of one name join a service: both keep t
   ]);
 });
 
+test('a desktop that is closed while it joins a service goes on with the next start: names stay apart, and no work is left behind', async ({
+  open,
+}) => {
+  const a = await open();
+  const stored = ownAccounts(
+    { id: 'u_b', username: 'admin', password: 'second-2' },
+    { id: 'u_c', username: '方辰', role: 'user', password: 'third-3' },
+  );
+  const b = await open({ signedOut: true, storage: { quilvane_v2_platform: stored } });
+  await signIn(b.page, '方辰', 'third-3');
+  await isIn(b.page);
+  await b.page.evaluate(() => void qv.qvLineRenameApply(qv.qvCurLine().id, '浦东大道'));
+  await expect.poll(() => linesAt(b)).toEqual(['方辰 浦东大道']);
+  await b.page.evaluate(() => qv.qvDataSync.pull().then(() => qv.qvLogout()));
+
+  // Somebody else sends the same name at that moment, and the work is still being looked for when the window closes.
+  let isSent = false;
+  await b.page.route(/\/qv_accounts/, async (route) => {
+    if (!isSent && route.request().method() === 'POST') {
+      isSent = true;
+      await edit(a, 'u_a', { username: 'admin', password: 'first-1' });
+    }
+    await route.continue();
+  });
+  await b.page.addInitScript(() => {
+    const open = indexedDB.open.bind(indexedDB);
+    const silent = Object.assign(Object.create(IDBRequest.prototype), { addEventListener: () => undefined });
+    indexedDB.open = (name, version) => (name === 'quilvane-rows' ? silent : open(name, version));
+  });
+  b.config.cloudUpstream = a.url;
+  await b.page.reload();
+  await expect.poll(async () => (await accountsAt(a)).length).toBe(4);
+  await b.page.close();
+
+  const page = await b.page.context().newPage();
+  await page.goto(b.url);
+  await expect.poll(() => accountsAt(a)).toContainEqual(['u_b', 'admin2', 'user', true]);
+  await signIn(page, 'admin2', 'second-2');
+  await isIn(page);
+  await expect.poll(() => linesAt(a)).toContain('方辰 浦东大道');
+});
+
 test('whoever joins a service where his name is taken has no more rights there than its bearer', async ({
   open,
 }) => {

@@ -97,13 +97,17 @@ export function join(): void {
 /** Whether an account comes to the service with this machine, and nobody has made it for that. */
 const isJoining = (id: string): boolean => !(id in known.read().users) && isNobodys(authors.read(), id);
 
-/** Accounts of which this page has just sent a new name, and whether they were joining. */
-const namesSent = new Map<string, boolean>();
+/**
+ * Accounts of which this machine has sent a new name, and whether they were joining. Stored: whoever has sent the same at that
+ * moment may be heard of only after the next start.
+ */
+const namesSent = kept<Record<string, boolean>>('quilvane_v2_names_sent', () => ({}));
 
-/** Another machine may have sent the same names at that moment. True when there are any. */
+/** To be called before they go out: another machine may send the same names at that moment. True when there are any. */
 export function noteNames(accounts: readonly Partial<AccountRow>[]): boolean {
   const named = accounts.filter((row) => 'username' in row);
-  for (const { id = '' } of named) namesSent.set(id, isJoining(id));
+  const sent = Object.fromEntries(named.map(({ id = '' }) => [id, isJoining(id)]));
+  if (named.length) namesSent.write({ ...namesSent.read(), ...sent });
   return named.length > 0;
 }
 
@@ -124,7 +128,7 @@ function renumber(id: string, accounts: readonly Named[]): string {
     username: `${madeAs}${n}`,
     madeAs,
     // He may be known there, and have lost his rights.
-    ...((isJoining(id) || namesSent.get(id)) && {
+    ...((isJoining(id) || namesSent.read()[id]) && {
       role: 'user' as const,
       active: !!user.active && namesake?.active !== false,
     }),
@@ -144,9 +148,10 @@ export function giveWay(accounts: readonly Named[]): string[] {
   const noted = authors.read();
   const taken = takenNames(noted, names);
   const wanted = new Map(storeHere().users.map(({ id, username }) => [id, username]));
+  const sent = namesSent.read();
   // Both machines see it: the account that was made first keeps its name.
   const isSecond = ({ id, username }: Named): boolean =>
-    namesSent.has(id) &&
+    id in sent &&
     wanted.get(id) === username &&
     accounts.some((other) => other.id < id && sameName(other.username, username));
   const second = new Set(accounts.filter(isSecond).map(({ id }) => id));

@@ -98,8 +98,9 @@ async function sendAccounts(): Promise<void> {
     renames.map(([id, { from, to }]) => qvRenameRow(id, from, to, qv.qvFormerNames(id))),
     'id',
   );
+  const hasNames = noteNames(accounts);
   await upsert('qv_accounts', accounts, 'id');
-  if (noteNames(accounts)) lookAgain();
+  if (hasNames) lookAgain();
   // What has arrived is known, also when a later step fails: what is edited meanwhile is told from it.
   known.write({ ...known.read(), users: held.users });
   await upsert('qv_orgs', orgs, 'id');

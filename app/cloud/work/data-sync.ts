@@ -15,6 +15,7 @@ import { state } from '../../core/work/state.ts';
 import { inRegion } from '../../shell/city/region.ts';
 import { mayGoAtOnce, mayGoOut } from '../accounts/ask.ts';
 import { noteOutage } from '../accounts/exchange.ts';
+import { kept } from '../accounts/kept.ts';
 import { hasWorked } from '../accounts/standing.ts';
 import { adminKeys } from '../admin-keys.ts';
 import { CloudFailure, statusOf } from '../failure.ts';
@@ -69,6 +70,8 @@ const PUSH_MS = 800;
 const RETRY_MS = 8000;
 const REFRESH_MS = 90_000;
 const PREFS_MS = 12_000;
+/** By then, what has changed is on the disk. */
+const STORED_MS = 5000;
 const FIRST_ATTEMPT_MS = 1000;
 const ATTEMPT_MS = 1200;
 const ATTEMPTS = 26;
@@ -248,22 +251,32 @@ async function bearsItsName({ id, key }: DataOwner): Promise<boolean> {
   return !isRenamed() && ownerOf(qv.qvUserById(id))?.key === key;
 }
 
-/** The work that accounts have sent from here to another service, while it is being looked for. */
+/**
+ * The accounts' ids by the names that they had when the service was new to this machine, until the work that they have sent
+ * to another one has been found and stored: the program may end before that.
+ */
+const joiners = kept<Record<string, string>>('quilvane_v2_joiners', () => ({}));
 let joining: Promise<void> | null = null;
 
 async function findWork(): Promise<void> {
-  // Their names may change now.
-  const ids = new Map(state.__platform?.users.map((user) => [ownerOf(user)?.key, user.id]));
+  const ids = joiners.read();
   const rows = await rowStore.all().catch(() => []);
   if (!hasBegun()) await begun;
   const versions = rows.flatMap((row) => {
-    const id = row.account || ids.get(row.owner);
+    const id = row.account || ids[row.owner];
     if (!id || row.slim || row.kind === 'config' || !hasWorked(id)) return [];
     const { at, deleted } = headOf(row);
     const doc = deleted ? null : contentOf(row.doc as object);
     return { of: { id, key: row.owner }, key: objectKey(row), at, there: 0, doc };
   });
   if (versions.length) workHere.ledger = waitAgain(workHere.ledger, versions);
+  after(STORED_MS, () => joiners.write({}));
+}
+
+function bringWork(): void {
+  joining = findWork().finally(() => {
+    joining = null;
+  });
 }
 
 async function beginSession(owner: DataOwner): Promise<void> {
@@ -511,9 +524,9 @@ const operations = {
 
     /** The service is new to this machine. The work of everybody who has worked here goes there, too. */
     join(): void {
-      joining = findWork().finally(() => {
-        joining = null;
-      });
+      const users = state.__platform?.users ?? [];
+      joiners.write(Object.fromEntries(users.map((user) => [ownerOf(user)?.key, user.id])));
+      bringWork();
     },
 
     /** All accounts' rows as last read, deleted ones among them; another list whenever one has changed. */
@@ -628,10 +641,11 @@ export function install(): void {
       if (session && Date.now() - refreshedAt > REFRESH_MS + PREFS_MS) void refresh();
     });
   every(PREFS_MS, always, () => qv.qvPrefSync());
-  whenReady('qvDataSync', () =>
+  whenReady('qvDataSync', () => {
     wrap('qvRenameMark', 'rows', (next) => (id, from, to) => {
       next(id, from, to);
       followRename(id, from, to);
-    }),
-  );
+    });
+    if (Object.keys(joiners.read()).length) bringWork();
+  });
 }
