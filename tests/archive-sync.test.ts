@@ -293,6 +293,27 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
     });
   }, '中山创新路口');
   expect(told.map((text) => text.includes('当前方案的运行时段是 17:00–19:00'))).toEqual([false, true]);
+
+  // Nor does it run in a longer cycle than before, however much traffic comes with it.
+  await page.evaluate((name) => {
+    const lines = qv.state.lines.filter(({ intersections }) => intersections.some((it) => it.name === name));
+    for (const { id } of lines) {
+      qv.configShowDetail(id);
+      qv.onCommonCycleChange(45);
+    }
+    qv.switchTab('spot');
+    const entry = qv.spotLedgerFind(name)!;
+    qv.openSpotFromLedger(
+      entry.id,
+      entry.periods!.find((p) => p.name === '早高峰'),
+    );
+  }, '中山创新路口');
+  await page.getByLabel('启动损失(s)').fill('8');
+  await page.getByRole('button', { name: '⇄ 同步到干线' }).click();
+  await expect
+    .poll(() => page.locator('#toastMsg').textContent())
+    .toMatch(/公共周期 45s 放不完该路口的流量，至少需要 \d+s/);
+  await expect.poll(() => page.locator('.spot-timing').textContent()).toContain('干线同步配时 45 s');
 });
 
 test('the roads of a junction stay with their approaches until somebody knows better', async ({ open }) => {

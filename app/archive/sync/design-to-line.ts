@@ -94,7 +94,7 @@ function tellEntries(line: Line, isIt: (it: Intersection) => boolean): void {
     if (!isOpenDesignOf(it)) return;
     qv.spotEnsure().linePhases = structuredClone(entry.linePhases);
     attempt('spotLineSyncBanner');
-    attempt('spotCtrlRender');
+    attempt('spotShow');
   });
 }
 
