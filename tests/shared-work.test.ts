@@ -1,7 +1,7 @@
 /** One account's work follows it from one machine to the next. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { junctions, lineNames, onEach, pull, rename, tip } from './computers.ts';
+import { junctions, lineNames, onEach, pull, rename, tip, twoComputers } from './computers.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -255,6 +255,30 @@ test('a design that is being edited takes in what another computer saves of its 
   await office.page.evaluate(() => void qv.spotLedgerSave());
   const arrived = () => pull(home).then(() => home.page.evaluate(design));
   await expect.poll(arrived, { timeout: 20_000 }).toEqual(both);
+});
+
+test('an open junction follows what another computer saves of it, also when that takes another one out of its arterial', async ({
+  open,
+}) => {
+  const { office, home } = await twoComputers(open);
+  await office.page.evaluate(() => {
+    qv.optimizeNow();
+    qv.saveCurrentPlanExec();
+  });
+  const look = () =>
+    home.page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      return [qv.qvCurLine().intersections.length, qv.state.spotLedger.length, qv.spotEnsure().leftTh];
+    });
+  await expect.poll(look).toEqual([5, 5, 100]);
+  await home.page.evaluate(() => qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[4])!.id));
+  await office.page.evaluate(() => {
+    qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[4])!.id);
+    qv.spotEnsure().leftTh = 94;
+    qv.spotLedgerSave();
+    qv.ldDelIt(1);
+  });
+  await expect.poll(look).toEqual([4, 5, 94]);
 });
 
 test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {

@@ -5,6 +5,7 @@
 import { tellGone } from '../../core/kit/events.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { forgetWorkedOut } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { periodKey } from '../../core/model/identity.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -74,6 +75,8 @@ const operations = {
       return both;
     };
     return () => {
+      // Others' records may have come without a word so far, arterials with fewer junctions among them.
+      forgetWorkedOut();
       const both = followEntry();
       if (lanesOf(state.spot) !== lanes) closeEditors();
       if (both.length)
