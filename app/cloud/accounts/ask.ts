@@ -1,6 +1,7 @@
 /** Asks the service about accounts, and takes in what it says. */
 import { CloudFailure } from '../failure.ts';
 import { adopt, adoptOne } from './adopt.ts';
+import { isChangedByOthers } from './edits.ts';
 import { exchange, outagesSoFar, status } from './exchange.ts';
 import { known } from './known.ts';
 import { noteLogs } from './logs.ts';
@@ -64,8 +65,8 @@ async function hasChanged(id: string): Promise<boolean> {
  */
 export async function mayGoOut(id: string): Promise<boolean> {
   const ask = async () => {
-    // It knows nothing of him: who has made the account here, and may he do that?
-    if (!(await askFor(id))) await askForAll();
+    // Who has made or changed the account here, of which it knows nothing yet, and may he do that?
+    if (!(await askFor(id)) || isChangedByOthers(id)) await askForAll();
   };
   const isNews = !isHeard(id) || (isWelcome(id) && (await hasChanged(id)));
   if (isNews && !(await exchange(ask)))

@@ -174,6 +174,9 @@ export const idsIn = (refused: ReadonlySet<string>, kind: 'deletion' | 'rename' 
 export const hasChanged = (authors: Authors, id: string): boolean =>
   Object.entries(authors).some(([key, { by }]) => by === id && key !== keyOf('user', id, 'pwd_hash'));
 
+export const wasChangedByOthers = (authors: Authors, id: string): boolean =>
+  Object.entries(authors).some(([key, { by }]) => by && by !== id && key.startsWith(keyOf('user', id)));
+
 /** Whether nobody is known to have made this account here: one that the service has lost, or never had. */
 export const isNobodys = (authors: Authors, id: string): boolean =>
   !authors[keyOf('user', id, 'username')]?.by;

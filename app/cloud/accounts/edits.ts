@@ -15,6 +15,7 @@ import {
   refusedOf,
   type Standing,
   takenNames,
+  wasChangedByOthers,
   without,
 } from './authors.ts';
 import { changeBackup } from './backup.ts';
@@ -168,6 +169,9 @@ export function giveWay(accounts: readonly Named[]): string[] {
 }
 
 export const hasUnsent = (id: string): boolean => hasChanged(authors.read(), id);
+
+/** Whether somebody else has changed this account here, of which the service has still to hear. */
+export const isChangedByOthers = (id: string): boolean => wasChangedByOthers(authors.read(), id);
 
 /** What must wait until its author has signed in by his new password. */
 export function heldBack(): ReadonlySet<string> {
