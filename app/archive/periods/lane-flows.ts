@@ -6,7 +6,7 @@ import { closeRoad } from '../../core/junction/open-turns.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
-import { type ArmMoves, laneShare, MOVEMENTS, movesOf, openMoves } from './flows.ts';
+import { type ArmMoves, laneShare, MOVEMENTS, type Movement, movesOf, openMoves } from './flows.ts';
 
 /** Whole parts of a whole number, in proportion to their weights. */
 function apportion(total: number, weights: readonly number[]): number[] {
@@ -18,14 +18,8 @@ function apportion(total: number, weights: readonly number[]): number[] {
   return parts;
 }
 
-/**
- * Gives lanes the flows that their approach's movements ask for, in the proportions that they have. Movements that
- * share lanes settle against each other; what no lane serves is left out.
- */
-export function placeMovements(lanes: readonly SpotLane[], wanted: ArmMoves): void {
-  const served = MOVEMENTS.filter((m) => lanes.some((lane) => laneShare(lane, m)));
-  const present = movesOf(lanes);
-  if (served.every((m) => present[m] === wanted[m])) return;
+/** Movements that share lanes settle against each other. */
+function shareOut(lanes: readonly SpotLane[], served: readonly Movement[], wanted: ArmMoves): void {
   const q = lanes.map((lane) => num(lane.q));
   for (let pass = 0; pass < 20; pass++) {
     for (const m of served) {
@@ -61,6 +55,28 @@ export function placeMovements(lanes: readonly SpotLane[], wanted: ArmMoves): vo
   );
   shared.forEach((lane, i) => {
     lane.q = parts[i];
+  });
+}
+
+/**
+ * Gives lanes the flows that their approach's movements ask for, in the proportions that they have; what no lane serves is left
+ * out.
+ */
+export function placeMovements(lanes: readonly SpotLane[], wanted: ArmMoves): void {
+  const served = MOVEMENTS.filter((m) => lanes.some((lane) => laneShare(lane, m)));
+  const offBy = (own: readonly SpotLane[]): number => {
+    const present = movesOf(own);
+    return sum(served.map((m) => Math.abs(present[m] - wanted[m])));
+  };
+  if (!offBy(lanes)) return;
+  const equal = lanes.some(({ q }) => !num(q)) && lanes.map((lane) => ({ ...lane, q: 1 }));
+  shareOut(lanes, served, wanted);
+  if (!equal || offBy(lanes) <= lanes.length) return;
+  // A lane without traffic of its own helps where the others can't carry it as asked.
+  shareOut(equal, served, wanted);
+  if (offBy(equal) >= offBy(lanes)) return;
+  lanes.forEach((lane, i) => {
+    lane.q = equal[i].q;
   });
 }
 

@@ -11,6 +11,7 @@ import {
   archPeriodSum,
   archViewAlloc,
   archViewSeedFlow,
+  movesOf,
   setArmFlow,
   setMovementFlow,
 } from './flows.ts';
@@ -131,6 +132,11 @@ test('flows reach the lanes that serve them', () => {
     { periodFlow: { 早高峰: { 'N.L': 50, 'N.T': 300, 'N.R': 100 } } },
   );
   expect(archPeriodPlanOf(narrow, peak)!.arms.N.lanes.map(({ q }) => q)).toEqual([50, 400]);
+
+  // One that is empty in the design takes its part where the others can't carry all.
+  const own = (['left', 'sl', 'straight'] as const).map((t, i) => ({ t, q: i === 1 ? 100 : 0 }));
+  const empty = entryWith(own, { periodFlow: { 早高峰: { 'N.L': 70, 'N.T': 320 } } });
+  expect(movesOf(archPeriodPlanOf(empty, peak)!.arms.N.lanes)).toEqual({ L: 70, T: 320, R: 0 });
 });
 
 test('a T junction has no flows on the side that it lacks', () => {
