@@ -145,6 +145,8 @@ function dayOf(entry: ArchiveEntry, now: number): void {
       for (const lane of arm.lanes) lane.q = Math.round(lane.q * share['NS'.includes(side) ? 0 : 1]);
     qvOptPeriodWriteBack(design, entry, name, spotSolveOf(design));
   }
+  // Nobody has typed that, and its time would make each archive a new version.
+  delete entry.typedLast;
   entry.schemes = [];
   qvSyncPeriodsToSchemes(entry, now);
 }
