@@ -193,7 +193,8 @@ test('several accounts at once, across searches, with the caret where it was', a
   await page.context().setOffline(true);
   await press(page, '批量删除');
   expect(asked).toHaveLength(3);
-  expect(asked[1]).toContain('user195 等 12 个');
+  // In which order depends on whether the service has told them meanwhile.
+  expect(asked[1]).toMatch(/(user\d+、){7}user\d+ 等 12 个/);
   await expect.poll(() => page.textContent('#toastMsg')).toContain('云端暂未连通');
   expect(await page.evaluate(() => (globalThis as Host).qv.state.__platform?.users.length)).toBe(188);
 });
