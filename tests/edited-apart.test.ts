@@ -331,6 +331,33 @@ test('a junction that one computer renames keeps its entry on another, which sav
   await expect.poll(names).toEqual(['世纪广场', '世纪广场']);
 });
 
+test('what was typed for an entry goes with it when another computer deletes it, also where its arterial files it anew', async ({
+  open,
+}) => {
+  const { office, home } = await twoComputers(open);
+  const timeLeft = async (machine: Opened) => {
+    await pull(machine);
+    return machine.page.evaluate(() => qv.qvEntryOf(qv.qvCurLine().intersections[1])?.plan?.leftTh);
+  };
+  const both = () => onEach([office, home], timeLeft);
+  await office.page.evaluate(() => qv.optimizeNow());
+  await expect.poll(both).toEqual([100, 100]);
+  await office.page.evaluate(() => {
+    qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id);
+    qv.spotEnsure().leftTh = 94;
+    qv.spotLedgerSave();
+  });
+  await expect.poll(both).toEqual([94, 94]);
+  await unplug(office);
+  await home.page.evaluate(() => qv.archiveDeleteDo(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id));
+  const isToldGone = () => home.page.evaluate(() => qv.qvDataSync.rows().some(({ deleted }) => deleted));
+  await expect.poll(isToldGone).toBe(true);
+  await home.page.evaluate(() => qv.optimizeNow());
+  await expect.poll(isToldGone).toBe(false);
+  await plugIn(office);
+  await expect.poll(both).toEqual([100, 100]);
+});
+
 test('two junctions that got one name on two computers both stay, each with its entry and its saved plan', {
   timeout: 200_000,
 }, async ({ open }) => {

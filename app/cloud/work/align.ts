@@ -57,6 +57,8 @@ export interface RowHead {
   sent?: Base;
   /** The latest version of this machine from which it was made. */
   seen?: number;
+  /** When the object was deleted before it was made anew. */
+  madeAfter?: number;
   /** The service has told it, and this machine has not written it since. */
   isTold?: boolean;
 }
@@ -173,7 +175,9 @@ export function partedAt(
   row: RowHead | undefined,
 ): Base | undefined {
   const seen = row?.seen ?? 0;
-  const last = held?.find((edit) => edit.at > seen)?.base ?? (sent && seen >= sent.at ? sent : base);
+  // What has gone with a deletion doesn't come back with what was made after it.
+  const known = Math.max(seen, row?.madeAfter ?? 0);
+  const last = held?.find((edit) => edit.at > known)?.base ?? (sent && seen >= sent.at ? sent : base);
   if (!last || !row?.doc || row.at === there || seen >= at) return undefined;
   const isNews = row.at > (row.isTold ? last.at : there);
   return isNews && Object.keys(row.doc).length ? last : undefined;

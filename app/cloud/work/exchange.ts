@@ -21,7 +21,7 @@ import {
 } from './ledger.ts';
 import type { DocumentOf } from './merged-roads.ts';
 import type { DataTable, RowCache } from './row-cache.ts';
-import { contentOf, headOf, objectKey, type RowOwner, rowOf, seenIn, signed } from './rows.ts';
+import { contentOf, DELETION, headOf, objectKey, type RowOwner, rowOf, seenIn, signed } from './rows.ts';
 
 /** The work that is here. */
 export interface Work {
@@ -58,7 +58,9 @@ const POINT = 'point|';
 /** What a row tells to the machine that reads it. */
 function readHead(row: DataRow, machine: string, isTold: boolean): RowHead {
   const head: RowHead = headOf(row);
-  head.seen = seenIn(row.doc)[machine];
+  const seen = seenIn(row.doc);
+  head.seen = seen[machine];
+  head.madeAfter = seen[DELETION];
   head.isTold = isTold;
   if (!head.deleted && row.doc) head.doc = contentOf(row.doc);
   return head;
@@ -177,7 +179,7 @@ export async function sendWaiting(
         written.add(version);
         const { at, doc } = latest;
         const { name = '' } = (doc ?? {}) as { name?: string };
-        return rowOf(owner, key, { at, name, doc: doc ? signed(doc, row?.doc, machine, at) : null });
+        return rowOf(owner, key, { at, name, doc: doc ? signed(doc, row, machine, at) : null });
       });
       if (rows.length) await answered(table.upsert(rows, { onConflict: 'pk' }));
       const done = new Set(part);
@@ -209,7 +211,7 @@ export function rowsOf(work: Work, owner: Owner, keys: readonly string[], cache:
     const former = cache.get(owner.key, key);
     // What has been read a moment ago, and not taken in yet, has edits that aren't here.
     const isIn = !!former && headOf(former).at <= there;
-    const doc = object ? signed(object.doc, isIn && former.doc, machine, at) : null;
+    const doc = object ? signed(object.doc, isIn ? former : undefined, machine, at) : null;
     return rowOf(owner, key, { at, name: object?.name ?? '', doc });
   });
 }

@@ -27,6 +27,8 @@ export const headOf = ({ updated_at, deleted }: Pick<DataRow, 'updated_at' | 'de
  * hand it on as they find it.
  */
 const SEEN = '__seen';
+/** Beside them, in a document that was made anew: when the former one was deleted. No machine is called so. */
+export const DELETION = 'deletion';
 const MOST_MACHINES = 12;
 type Seen = Record<string, number>;
 
@@ -50,8 +52,9 @@ export function contentOf<T extends object>(doc: T): T {
 }
 
 /** The document of a row that a machine writes over another one. */
-export function signed(doc: object, former: unknown, machine: string, at: number): object {
-  const others = Object.entries(seenIn(former)).filter(([name]) => name !== machine);
+export function signed(doc: object, former: DataRow | undefined, machine: string, at: number): object {
+  const seen = former?.deleted ? { [DELETION]: headOf(former).at } : seenIn(former?.doc);
+  const others = Object.entries(seen).filter(([name]) => name !== machine);
   const latest = others.sort(([, a], [, b]) => b - a).slice(0, MOST_MACHINES);
   return { ...doc, [SEEN]: { ...Object.fromEntries(latest), [machine]: at } };
 }
