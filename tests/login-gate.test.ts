@@ -276,7 +276,7 @@ test('whoever signs in next finds nothing that the other has written or loaded',
   }
 });
 
-test('whoever signs out leaves no password in the page', async ({ open }) => {
+test('whoever leaves, or is signed out from elsewhere, leaves no password in the page', async ({ open }) => {
   const { page } = await open(atGate());
   await page.click('#qvGateGuestBtn');
   await page.click('.qv-gb-btn');
@@ -289,7 +289,7 @@ test('whoever signs out leaves no password in the page', async ({ open }) => {
   await page.click('#qvUserEditModal >> text=取消');
   await page.evaluate(() => qv.qvChangePwd());
   await page.fill('#qvPwdOld', 'green-wave');
-  await page.evaluate(() => qv.qvLogout());
+  await page.evaluate(() => qv.qvEndSession('该账号已被停用'));
   const fields = await page.evaluate(() => [...document.querySelectorAll('input')].map(({ value }) => value));
   expect(fields).not.toContain('green-wave');
 });

@@ -50,6 +50,11 @@ function begin(dialog: HTMLElement): void {
   (field ?? dialog.querySelector<HTMLElement>('.dialog-foot .main'))?.focus({ preventScroll: true });
 }
 
+/** Whoever sits down here next finds none. */
+export function emptyPasswords(dialog: HTMLElement): void {
+  for (const field of dialog.querySelectorAll<HTMLInputElement>('[type="password"]')) field.value = '';
+}
+
 const operations = {
   /**
    * Opens the dialog with this id, or fills it anew. It keeps its width until another one is given. `onClose` runs when
@@ -117,8 +122,7 @@ const operations = {
     const mask = byId(id);
     if (!mask) return;
     mask.style.display = 'none';
-    // Whoever sits down here next finds none.
-    for (const field of mask.querySelectorAll<HTMLInputElement>('[type="password"]')) field.value = '';
+    emptyPasswords(mask);
   },
 };
 type DialogOperations = typeof operations;

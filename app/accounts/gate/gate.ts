@@ -7,6 +7,7 @@ import { after, every } from '../../core/kit/time.ts';
 import { page, whenReady } from '../../core/work/page.ts';
 import { DEFAULT_CITY } from '../../geo/cities.ts';
 import { visitCity } from '../../shell/city/visited-city.ts';
+import { emptyPasswords } from '../../shell/dialogs.ts';
 import { icon } from '../../shell/icons.ts';
 import { downloadLink, hasContacts } from '../contact.ts';
 import { regionNote } from '../region-lock.ts';
@@ -130,9 +131,11 @@ function signIn(name: string, password: string): void {
 let last = '';
 let isInterrupted = false;
 
+const dialogs = (): NodeListOf<HTMLElement> => document.querySelectorAll('.qv-modal-mask');
+
 /** Dialogs belong to whoever has opened them. */
 function closeDialogs(): void {
-  for (const { id } of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(id);
+  for (const { id } of dialogs()) qv.qvCloseModal(id);
   attempt('qvWizClose');
 }
 
@@ -269,7 +272,8 @@ export function install(): void {
   });
   wrap('qvLogout', 'gate', (next) => () => {
     tolerate('qvLogout', next);
-    if (!isInterrupted) closeDialogs();
+    if (isInterrupted) dialogs().forEach(emptyPasswords);
+    else closeDialogs();
     qv.qvGateShow();
   });
   wrap('qvLogin', 'gate', (next) => (name, password) => {
