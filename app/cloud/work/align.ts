@@ -176,7 +176,9 @@ export function partedAt(
 ): Base | undefined {
   const seen = row?.seen ?? 0;
   // What has gone with a deletion doesn't come back with what was made after it.
-  const known = Math.max(seen, row?.madeAfter ?? 0);
+  const madeAfter = row?.madeAfter ?? 0;
+  if (at === there && at < madeAfter) return undefined;
+  const known = Math.max(seen, madeAfter);
   const last = held?.find((edit) => edit.at > known)?.base ?? (sent && seen >= sent.at ? sent : base);
   if (!last || !row?.doc || row.at === there || seen >= at) return undefined;
   const isNews = row.at > (row.isTold ? last.at : there);

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { RowHead } from './align.ts';
+import { align, type RowHead } from './align.ts';
 import {
   type Account,
   deletedAt,
@@ -130,4 +130,20 @@ describe('what an account finds when it signs in', () => {
       send: [],
     });
   });
+});
+
+test('an edit that has gone with its object stays away when that is made anew, whether or not it was read back before', () => {
+  const doc = { name: 'a' };
+  const row = { at: 30, deleted: false, doc, madeAfter: 20, isTold: true };
+  const outcome = (there: number) =>
+    align({
+      here: new Map([['point|1', 'edited']]),
+      known: new Map([['point|1', { at: 10, mark: 'edited', there, base: { at: 5, doc } }]]),
+      rows: new Map([['point|1', row]]),
+      fresh: true,
+      now: 40,
+    });
+  expect(outcome(10)).toMatchObject({ take: ['point|1'], merge: [] });
+  // The service never had it: nobody has decided about it.
+  expect(outcome(5)).toMatchObject({ take: [], merge: ['point|1'] });
 });
