@@ -88,14 +88,15 @@ function lanesOf(cell: CellReader, side: Compass): SpotLane[] {
   });
 }
 
-/** Shapes that the columns can't describe; their junctions become crosses. */
-export const isBeyondColumns = (label: string): boolean =>
-  label === ARCH_TYPE_LABEL.ring || label === ARCH_TYPE_LABEL.custom;
-
+/** The columns describe neither rings nor custom shapes. */
 function shapeOf(label: string): SpotShape {
-  const [shape] = Object.entries(ARCH_TYPE_LABEL).find(([, text]) => text === label) ?? ['cross'];
-  return isBeyondColumns(label) ? 'cross' : (shape as SpotShape);
+  const [shape] = Object.entries(ARCH_TYPE_LABEL).find(([, text]) => text === label) ?? [];
+  return shape && shape !== 'ring' && shape !== 'custom' ? (shape as SpotShape) : 'cross';
 }
+
+/** Whether a junction has become a cross though its row says something else. */
+export const isBeyondColumns = (label: string): boolean =>
+  label !== '' && label !== ARCH_TYPE_LABEL[shapeOf(label)];
 
 /** Whether a T junction is given lanes towards the road that it lacks. */
 export function leadsNowhere(cell: CellReader): boolean {

@@ -18,26 +18,27 @@ import { allowed, stillAllowed } from '../../shell/rights.ts';
 import { controlOf, lineJunctions } from '../entries/entry-facts.ts';
 import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, giveCity, heldAlready, type Imported, rowsOfEntries } from './exchange.ts';
-import { readWorkbook } from './workbook-read.ts';
+import { readSheet } from './workbook-read.ts';
 import { writeWorkbook } from './workbook-write.ts';
 
 const MOST_ERRORS = 60;
 
-async function archFileToRows(file: File): Promise<string[][]> {
+async function readFile(file: File): Promise<{ rows: string[][]; numbers?: number[] }> {
   const kind = /\.(csv|xlsx?)$/i.exec(file.name)?.[1].toLowerCase();
   if (!kind) throw new Error('不支持的文件类型，请使用 .xlsx 或 .csv');
   const content = await file.arrayBuffer().catch(() => {
     throw new Error('读取文件失败');
   });
-  return kind === 'csv' ? archCsvParse(csvText(content)) : readWorkbook(content);
+  return kind === 'csv' ? { rows: archCsvParse(csvText(content)) } : readSheet(content);
 }
+const archFileToRows = async (file: File): Promise<string[][]> => (await readFile(file)).rows;
 
-const MOST_HEADINGS = 5;
+const MOST_NAMED = 5;
 
-function ignored(headings: readonly string[]): string {
-  const named = headings.slice(0, MOST_HEADINGS).map((text) => `「${text}」`);
-  const more = headings.length > named.length ? `等 ${headings.length} 列` : '';
-  return `表头${named.join('')}${more}无法识别，未导入。`;
+/** The first of several texts, and how many there are if these aren't all. */
+function named(texts: readonly string[], unit: string): string {
+  const first = texts.slice(0, MOST_NAMED).map((text) => `「${text}」`);
+  return `${first.join('')}${texts.length > first.length ? `等 ${texts.length} ${unit}` : ''}`;
 }
 
 const ofOtherRegions = (count: number): string => `${count} 个不属于当前账号的区域，未导入`;
@@ -48,7 +49,7 @@ function outcome(
   outside: number,
 ): string {
   const left = entries.length - taken.length;
-  const crosses = taken.filter((entry) => reshaped.has(entry)).length;
+  const crosses = taken.flatMap((entry) => reshaped.get(entry) ?? []);
   const turning = taken.filter((entry) => turned.has(entry)).length;
   const proposed = taken.filter(({ plan }) => plan?.__greensProposed).length;
   const inSight = new Set(qv.qvCityLedger());
@@ -57,10 +58,12 @@ function outcome(
   return `成功导入 ${taken.length} 个路口${left ? `，未导入已有的 ${left} 个` : ''}${skipped ? `，跳过 ${skipped} 个空行` : ''}${
     errors.length ? `，${errors.length} 行失败` : ''
   }${outside ? `，${ofOtherRegions(outside)}` : ''}。${taken.length ? '位置未自动配置，请在列表中逐个移动定位。' : ''}${
-    crosses ? `${crosses} 个环形 / 自定义路口已按十字路口导入。` : ''
+    crosses.length
+      ? `类型为${named([...new Set(crosses)], '种')}的 ${crosses.length} 个路口已按十字路口导入。`
+      : ''
   }${
     turning ? `${turning} 个 T 形路口有驶往无道路一侧的车道，已改为可通行的方向，请核对流量。` : ''
-  }${proposed ? `${proposed} 个路口${PROPOSED}，请增加车道或减少流量。` : ''}${elsewhere ? `${elsewhere} 个不属于「${state.city}」，不在当前列表中${all}。` : ''}${unknown.length ? ignored(unknown) : ''}`;
+  }${proposed ? `${proposed} 个路口${PROPOSED}，请增加车道或减少流量。` : ''}${elsewhere ? `${elsewhere} 个不属于「${state.city}」，不在当前列表中${all}。` : ''}${unknown.length ? `表头${named(unknown, '列')}无法识别，未导入。` : ''}`;
 }
 
 const QUESTION = 'archImportHeldModal';
@@ -73,7 +76,7 @@ function askForHeld(held: number, all: number): Promise<Take> {
   qv.qvModal(
     QUESTION,
     '导入的路口已在档案中',
-    html`<p>文件中的 ${all} 个路口里，有 ${held} 个与路口档案中的已有路口同名。</p>
+    html`<p>文件中的 ${all} 个路口里，有 ${held} 个与路口档案中的已有路口同名。已有档案不会被修改。</p>
       <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archImportTake', null)}>取消导入</button>
         <button type="button" class="btn"${on('click', 'archImportTake', 'all')}${right}>作为新路口再次导入</button>
         <button type="button" class="btn main"${on('click', 'archImportTake', 'new')}${right}>${
@@ -115,9 +118,9 @@ const operations = {
     const field = byId<HTMLInputElement>('archExcelFile');
     if (!file) return;
     const isStillHere = asker();
-    let rows: string[][];
+    let sheet: Awaited<ReturnType<typeof readFile>>;
     try {
-      rows = await archFileToRows(file);
+      sheet = await readFile(file);
     } catch (error) {
       qv.showToast(`导入失败：${reasonOf(error)}`, 'error');
       return;
@@ -126,7 +129,7 @@ const operations = {
       if (field) field.value = '';
     }
     try {
-      const imported = await resultInSlices(entriesOfRows(rows));
+      const imported = await resultInSlices(entriesOfRows(sheet.rows, sheet.numbers));
       const all = imported.entries.length;
       imported.entries = imported.entries.filter((entry) => !isFromElsewhere(entry));
       const outside = all - imported.entries.length;

@@ -1,6 +1,7 @@
 /** The whole archive as rows of a workbook, and what rows from outside bring into it. */
 import { reasonOf } from '../../core/kit/reasons.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { sameCity } from '../../geo/cities.ts';
 import { cityOf, provinceOf, UNKNOWN } from '../../geo/regions.ts';
 import { newEntryId } from '../entries/own-entries.ts';
 import { archProvOfCity } from '../entries/regions.ts';
@@ -27,8 +28,8 @@ export function* rowsOfEntries(
 
 export interface Imported {
   entries: ArchiveEntry[];
-  /** Those of them that have become crosses. */
-  reshaped: Set<ArchiveEntry>;
+  /** Those of them that have become crosses, with the shapes that their rows name. */
+  reshaped: Map<ArchiveEntry, string>;
   /** Those with lanes that led to no road, and turn now. */
   turned: Set<ArchiveEntry>;
   /** Empty rows. */
@@ -39,9 +40,13 @@ export interface Imported {
   errors: string[];
 }
 
-/** Makes entries of rows whose first one holds the headings. Throws when there is nothing to read in them. */
+/**
+ * Makes entries of rows whose first one holds the headings. Throws when there is nothing to read in them. `numbers` are
+ * those of the rows where the user sees them, if they don't just count on.
+ */
 export function* entriesOfRows(
   rows: readonly (readonly string[])[],
+  numbers: readonly number[] = [],
   now = new Date(),
 ): Generator<void, Imported> {
   if (rows.length < 2) throw new Error('文件中没有可导入的数据行');
@@ -59,7 +64,7 @@ export function* entriesOfRows(
   }
   const known = new Set<string>(ARCH_EXCEL_COLS.map(({ label }) => label));
   const unknown = headings.filter((text) => text && !known.has(text));
-  const [reshaped, turned] = [new Set<ArchiveEntry>(), new Set<ArchiveEntry>()];
+  const [reshaped, turned] = [new Map<ArchiveEntry, string>(), new Set<ArchiveEntry>()];
   const imported: Imported = { entries: [], reshaped, turned, skipped: 0, unknown, errors: [] };
   const ids = new Set<string>();
   for (const [i, row] of rows.entries()) {
@@ -71,20 +76,22 @@ export function* entriesOfRows(
         throw new Error(`${headingOf(key)}的公式「${text}」没有计算结果，请用表格软件打开文件并保存后再导入`);
       return text;
     };
+    const place = `第${numbers[i] ?? i + 1}行`;
     const name = textIn('name').trim();
     if (!name) {
-      if (row.some((text) => text.trim())) imported.errors.push(`第${i + 1}行：缺少路口名`);
+      if (row.some((text) => text.trim())) imported.errors.push(`${place}：缺少路口名`);
       else imported.skipped++;
       continue;
     }
     try {
       const entry = rowToEntry(cell, newEntryId(ids), now);
       imported.entries.push(entry);
-      if (isBeyondColumns(cell('type').trim())) reshaped.add(entry);
+      const type = cell('type').trim();
+      if (isBeyondColumns(type)) reshaped.set(entry, type);
       if (leadsNowhere(cell)) turned.add(entry);
     } catch (error) {
       const reason = reasonOf(error);
-      imported.errors.push(`第${i + 1}行「${name}」：${reason}`);
+      imported.errors.push(`${place}「${name}」：${reason}`);
     }
     yield;
   }
@@ -113,8 +120,9 @@ export function heldAlready(
     cities.get(name)!.add(cityOf(entry));
   }
   const isHeld = (entry: ArchiveEntry): boolean => {
-    const found = cities.get(entry.name);
-    return !!found && (found.has(cityOf(entry)) || found.has(UNKNOWN) || cityOf(entry) === UNKNOWN);
+    const city = cityOf(entry);
+    const found = [...(cities.get(entry.name) ?? [])];
+    return found.some((other) => other === UNKNOWN || city === UNKNOWN || sameCity(other, city));
   };
   return new Set(entries.filter(isHeld));
 }

@@ -96,11 +96,17 @@ function uncalculated({ content }: Element): string {
   return formula ? `=${decode(formula.content)}` : '';
 }
 
-function* rowsOf(xml: string, shared: readonly string[]): Generator<void, string[][]> {
-  const rows: string[][] = [];
-  for (const { content } of eachElement(xml, 'row')) {
+export interface Sheet {
+  rows: string[][];
+  /** The number that each row bears in the sheet: blank ones may be left out. */
+  numbers: number[];
+}
+
+function* rowsOf(xml: string, shared: readonly string[]): Generator<void, Sheet> {
+  const sheet: Sheet = { rows: [], numbers: [] };
+  for (const element of eachElement(xml, 'row')) {
     const row: string[] = [];
-    for (const cell of eachElement(content, 'c')) {
+    for (const cell of eachElement(element.content, 'c')) {
       const reference = attribute(cell, 'r');
       // Without a reference, a cell follows the one before.
       const column = reference === null ? row.length : columnOf(reference);
@@ -113,10 +119,11 @@ function* rowsOf(xml: string, shared: readonly string[]): Generator<void, string
       else if (type === 's') row[column] = shared[Number.parseInt(value, 10)] ?? '';
       else row[column] = value || (type === 'str' && result ? '' : uncalculated(cell));
     }
-    rows.push(row);
+    sheet.rows.push(row);
+    sheet.numbers.push(Number(attribute(element, 'r')) || (sheet.numbers.at(-1) ?? 0) + 1);
     yield;
   }
-  return rows;
+  return sheet;
 }
 
 /** The name of the member that holds the first sheet. */
@@ -130,7 +137,7 @@ function firstSheet(workbook: string, relationships: string, names: readonly str
   return target.startsWith('xl/') ? target : `xl/${target}`;
 }
 
-export async function readWorkbook(buffer: ArrayBuffer): Promise<string[][]> {
+export async function readSheet(buffer: ArrayBuffer): Promise<Sheet> {
   const archive = new Archive(buffer);
   const what = '解析 Excel 失败';
   const workbook = await archive.text('xl/workbook.xml');
@@ -138,7 +145,7 @@ export async function readWorkbook(buffer: ArrayBuffer): Promise<string[][]> {
   const name = reading(what, () => firstSheet(workbook, relationships, archive.names));
   if (!name || !archive.has(name)) throw new WorkbookError('未找到工作表');
   const [strings, sheet] = [await archive.text('xl/sharedStrings.xml'), await archive.text(name)];
-  function* rows(): Generator<void, string[][]> {
+  function* rows(): Generator<void, Sheet> {
     return yield* rowsOf(sheet, yield* sharedTexts(strings));
   }
   try {
@@ -149,3 +156,6 @@ export async function readWorkbook(buffer: ArrayBuffer): Promise<string[][]> {
     });
   }
 }
+
+export const readWorkbook = async (buffer: ArrayBuffer): Promise<string[][]> =>
+  (await readSheet(buffer)).rows;

@@ -12,7 +12,7 @@ import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, giveCity, heldAlready, rowsOfEntries } from './exchange.ts';
 import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
 import { Archive } from './unzip.ts';
-import { readWorkbook } from './workbook-read.ts';
+import { readSheet, readWorkbook } from './workbook-read.ts';
 import { buildWorkbook, type CellValue } from './workbook-write.ts';
 
 function resultOf<T>(work: Generator<unknown, T>): T {
@@ -48,8 +48,11 @@ test('sheets of other programs', async () => {
     ['xl/_rels/workbook.xml.rels', '<R><Relationship Target="/xl/data.xml" Id="rId2"/></R>'],
     ['xl/sharedStrings.xml', shared],
   ] as const;
-  const rows = await readWorkbook(await officeFile(members, '').arrayBuffer());
+  const { rows, numbers } = await readSheet(await officeFile(members, '').arrayBuffer());
   expect(rows).toEqual([['南&amp; 京路', '', '', '1'], [], ['', '']]);
+  // Messages name the row that the user sees.
+  const named = [['路口名', '城市'], [], ['', '苏州市']];
+  expect(resultOf(entriesOfRows(named, numbers)).errors).toEqual(['第9行：缺少路口名']);
 });
 
 test('damaged sheets are read in one pass', async () => {
@@ -148,8 +151,12 @@ test('a junction is exported with its own approaches only, and one of another sh
   expect(rows.slice(1).map((row) => columns.map((i) => Number(row[i])))).toEqual(
     shapes.map(([, flows]) => flows),
   );
-  const imported = resultOf(entriesOfRows(rows));
-  expect([...imported.reshaped].map(({ name }) => name)).toEqual(['路口1']);
+  const type = rows[0].indexOf('路口类型');
+  const asTyped = ['', '十字路口', 'T型路口（朝北）', 'T形路口(朝南)', '丁字路口'].map((label) =>
+    rows[1].with(type, label),
+  );
+  const { reshaped } = resultOf(entriesOfRows([...rows, ...asTyped]));
+  expect([...reshaped.values()]).toEqual(['自定义路口', 'T型路口（朝北）', 'T形路口(朝南)', '丁字路口']);
 });
 
 test.each([
@@ -257,8 +264,8 @@ test('a plan for chosen days comes back for those days', () => {
 
 test('the junctions that the archive holds already are known by name and city', () => {
   const of = (name: string, city?: string) => ({ id: name + city, name, city }) as ArchiveEntry;
-  const rows = [of('甲', '大连市'), of('甲', '沈阳市'), of('甲'), of('乙', '大连市')];
-  expect([...heldAlready(rows, [of('甲', '大连市')])]).toEqual([rows[0], rows[2]]);
+  const rows = [of('甲', '大连市'), of('甲', '大连'), of('甲'), of('甲', '沈阳市'), of('乙', '大连市')];
+  expect([...heldAlready(rows, [of('甲', '大连市')])]).toEqual(rows.slice(0, 3));
 });
 
 test('rows that leave the city open come into the chosen one, unless they lie in another province', () => {
