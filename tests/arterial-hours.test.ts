@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { exported } from './sheet.ts';
-import { expect, test, WORK_STATE } from './support.ts';
+import { expect, seeded, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -365,6 +365,98 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
   await takeOut();
   await putBack();
   expect(await runs()).toEqual(['红旗大道 85', '芳华大道 90', '红旗大道 100']);
+});
+
+test('who corrects something in 干线详情 takes no crossing, but who has it join or times the arterial anew does', async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true, before });
+  await seeded(page);
+  const NAME = '解放红旗路口';
+  const lineOf = (name: string) =>
+    page.evaluate((name) => qv.state.lines.find((line) => line.name === name)!.id, name);
+  const [jiefang, hongqi] = [await lineOf('解放大道'), await lineOf('红旗大道')];
+  const time = (id: string, cycle: string) =>
+    page.evaluate(
+      ([id, cycle]) => {
+        qv.switchTab('config');
+        qv.configShowDetail(id);
+        qv.onCommonCycleChange(cycle);
+      },
+      [id, cycle] as const,
+    );
+  const savePlan = () =>
+    page.evaluate(() => {
+      qv.saveCurrentPlan();
+      qv.qvCloseModal('qvSchemeReplacedModal');
+    });
+  /** The lamps at the crossing, as both arterials show them. */
+  const lamps = () =>
+    page.evaluate(
+      ([ids, name]) =>
+        ids.map((id) => {
+          const line = qv.lineById(id)!;
+          const it = line.intersections.find((one) => one.name === name);
+          const { C, phases } = (it && qv.qvLiveCtxNow(it, line)) ?? {};
+          return `${C}: ${phases?.map(({ time }) => time)}`;
+        }),
+      [[jiefang, hongqi], NAME] as const,
+    );
+  /** What the sheet of each arterial says of the crossing. */
+  const sheets = async () => {
+    const texts = [await exported(page, '解放大道'), await exported(page, '红旗大道')];
+    return texts.map((text) => /<p>「解放红旗路口」(.*?)<\/p>/.exec(text)?.[1] ?? '');
+  };
+  const all = async () => [await lamps(), await sheets()];
+  const edit = async (change: () => unknown) => {
+    await page.evaluate((id) => qv.openLineDetail(id), jiefang);
+    await change();
+    await save(page);
+  };
+  const runsWith = (name: string, C: number) =>
+    `随「${name}」运行，按其相应时段的配时信息表（C=${C}s）设置，绿波在此中断，再次保存本方案后才改随本干线运行。`;
+
+  await time(jiefang, '90');
+  await savePlan();
+  await time(hongqi, '100');
+  await savePlan();
+  const former = await all();
+  expect(former).toEqual([Array(2).fill(expect.stringMatching(/^100: /)), [runsWith('红旗大道', 100), '']]);
+  await edit(async () => {
+    await card(page, 0).getByLabel('路口宽度').fill('33');
+    await card(page, 0).getByLabel('路口宽度').press('Tab');
+  });
+  await expect.poll(() => message(page)).toMatch(/^干线配置已保存/);
+  expect(await message(page)).toContain(
+    `「${NAME}」仍随「红旗大道」运行；绿波因此中断：「解放大道」（${NAME}）`,
+  );
+  expect(await message(page)).not.toContain('写入路口台账');
+  expect(await all()).toEqual(former);
+
+  // What the sheet says of another save of the plan is true.
+  await page.evaluate((id) => qv.configShowDetail(id), jiefang);
+  await savePlan();
+  const taken = [Array(2).fill(expect.stringMatching(/^90: /)), ['', runsWith('解放大道', 90)]];
+  expect(await all()).toEqual(taken);
+
+  // It leaves the arterial, and comes back while the others go on as they were.
+  await edit(() =>
+    page.evaluate(
+      (name) => qv.ldDelIt(qv.qvCurLine().intersections.findIndex((it) => it.name === name)),
+      NAME,
+    ),
+  );
+  expect((await lamps())[1]).toMatch(/^100: /);
+  await edit(() =>
+    page.evaluate((name) => qv.archivePickApply(qv.spotLedgerFind(name)!.id, false, true), NAME),
+  );
+  expect(await all()).toEqual(taken);
+
+  await time(hongqi, '100');
+  await savePlan();
+  expect(await all()).toEqual(former);
+  await edit(() => page.evaluate(() => qv.ldSetSpeed('up', '46')));
+  expect(await all()).toEqual([taken[0], ['', expect.stringContaining('随「解放大道」运行')]]);
 });
 
 test('a deleted arterial comes back with the hours of the plan that is loaded, and names its others', async ({

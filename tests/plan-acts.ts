@@ -249,6 +249,48 @@ function truths() {
     });
   };
 
+  /** With which arterials crossings run, and what a line's junctions have got from it, before 干线详情 saves that. */
+  const beforeSave = (line: Line) => ({
+    runs: crossings(),
+    issued: new Map(line.intersections.map((it) => [it.name, [...issuedBy(entryOf(it), line)]])),
+  });
+  /** The editor issues to all junctions or to none: nothing where each has these hours with this timing. */
+  const faultsOfSave = (line: Line, before: ReturnType<typeof beforeSave>): string[] => {
+    const { start, end, mode = 'daily', dates, autoLedger } = line.schedule!;
+    const isOver = mode === 'custom' && new Date() > new Date(`${FRIDAY}T24:00`);
+    if (!start || !end || !autoLedger || isOver || !qv.qvLineSolution(line)) return [];
+    const isFor = (scheme: TimingScheme): boolean =>
+      scheme.start === start &&
+      scheme.end === end &&
+      scheme.dateMode === mode &&
+      (mode !== 'custom' || `${scheme.dates}` === `${dates}`);
+    const timing = ({ linePhases: its }: Partial<TimingScheme>) =>
+      its && [its.C, its.offset, ...its.phases.map(({ k, time }) => k + time)].join();
+    const entries = line.intersections
+      .flatMap((it) => entryOf(it) ?? [])
+      .filter((entry) => !entry.standalone);
+    // What the archive has now is the timing that was saved.
+    const hadAll = entries.every((entry) =>
+      before.issued
+        .get(entry.name)
+        ?.some((old) => isFor(old) && timing(old) === timing(entry as TimingScheme)),
+    );
+    return entries.flatMap((entry) =>
+      MOMENTS.flatMap((at) => {
+        const [was, now] = [before.runs.get(`${entry.name} ${at}`), runsWith(entry, at)];
+        const told = `${line.name} was saved in 干线详情, and ${entry.name} runs with ${now} at ${at}`;
+        if (hadAll) return was && was !== now && now === line.name ? `${told}, not with ${was}` : [];
+        const own = issuedBy(entry, line).find(isFor);
+        const days = own && closeness(own, at);
+        if (!own) return `${told}, without these hours`;
+        if (!days || !now || now === line.name || entry.manualScheme) return [];
+        const others = (entry.schemes ?? []).filter(({ fromLine }) => fromLine === now);
+        const isBehind = others.some((other) => isCloser(closeness(other, at) ?? [9], days));
+        return isBehind ? [] : `${told}, which issued its hours before`;
+      }),
+    );
+  };
+
   /** Those that stand in this line alone, follow it, and were there when its plans were issued. */
   const followers = (line: Line): ArchiveEntry[] => {
     const entries = line.intersections.flatMap((it) => entryOf(it) ?? []);
@@ -396,7 +438,7 @@ function truths() {
       ...all(saved, () => faultsOfPromise(promise!)),
     ];
   };
-  return { answers, faults, crossings, untold };
+  return { answers, faults, crossings, untold, beforeSave, faultsOfSave };
 }
 
 /** What the page shows. */
@@ -562,7 +604,9 @@ function acting() {
     const edit = (change: () => void): void => {
       qv.openLineDetail(line.id);
       change();
+      const before = plans.beforeSave(line);
       qv.applyLineDetail();
+      faults.push(...plans.faultsOfSave(line, before));
     };
     const chooseHours = (): void => {
       const [start, end] = one(HOURS, b);
@@ -627,7 +671,7 @@ function acting() {
         chooseHours();
         qv.saveCurrentPlanExec(0, step % 4 ? `${line.name} · 方案${step}` : `方案${step}`);
       },
-      saveEditor: () => edit(chooseHours),
+      saveEditor: () => edit(() => step % 3 && chooseHours()),
       /** A plan for other hours is tried out, and not saved. */
       tryHours() {
         open();

@@ -31,6 +31,21 @@ export function isIssuedAsSet(line: Line): boolean {
   return issued.length > 0 && issued.every(({ last, scheme }) => isTimedAlike(last, scheme));
 }
 
+/**
+ * Whether all junctions that follow a line have these hours with its timing as it stands: to issue that anew would do nothing
+ * but take crossings from other lines. What was issued before timings were kept is unknown.
+ */
+export function isIssuedToAll(line: Line): boolean {
+  const junctions = issueFor(qv.qvLineSchedule(line))(line, knownFollowers(line));
+  const has = ({ entry, scheme }: (typeof junctions)[number]): boolean => {
+    const its = entry.schemes?.filter(isIssuedBy(line)) ?? [];
+    const last = its.findLast((old) => isForSameDays(old, scheme));
+    return !!last?.linePhases && last.end === scheme.end && isTimedAlike(last, scheme);
+  };
+  const isFiled = line.intersections.every((it) => qv.qvEntryOf(it));
+  return willIssue(line) && isFiled && junctions.length > 0 && junctions.every(has);
+}
+
 /** The line's other plans that run first in the hours for which it was issued as it stands, in words. */
 export function plansBefore(line: Line): string {
   const first = issuedForHours(line).flatMap(({ last, others }) =>
@@ -107,11 +122,11 @@ export function hoursOfOthers(line: Line): string {
 export const goesOnAllDay = (line: Line): boolean => !qv.qvLineIssues(line) && !endOfAllDay(line);
 
 /**
- * All schemes that the junctions of a line will have once it is saved, the present plan without a timing of its own: it runs
- * the line's solution. Nothing where a save issues nothing new.
+ * All schemes that the junctions of a line will have once its plan is saved, the present one without a timing of its own: it
+ * runs the line's solution. Nothing where a save issues nothing.
  */
 export function schemesOnceSaved(line: Line): Map<Intersection, TimingScheme[]> | undefined {
-  if (isIssuedAsSet(line) || !willIssue(line)) return undefined;
+  if (!willIssue(line)) return undefined;
   const isIts = isIssuedBy(line);
   return new Map(
     plansOf(line, false).junctions.map(({ it, entry, present, others }) => {

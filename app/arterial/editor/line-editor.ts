@@ -1,5 +1,6 @@
 /** The dialog 干线详情, step 1 of configuring an arterial: opening, closing, saving, and the edits of its own. */
 import { tellUnfit } from '../../archive/sync/fitting-phases.ts';
+import { isIssuedToAll } from '../../archive/sync/plans-beside.ts';
 import { endOfAllDay } from '../../archive/sync/schedule-issue.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -139,8 +140,10 @@ const operations = {
     settleLine(line);
     line.savedAt = localDateTime();
     const ended = endOfAllDay(line);
+    // Who only corrects a name takes no crossing from another arterial. One that has just joined is still taken.
+    const isIssued = isIssuedToAll(line);
     const timed = attempt('lineToSpotSync', line) ?? 0;
-    const windows = tolerate('issueSchedule', () => issueSchedule(line)) ?? 0;
+    const windows = tolerate('issueSchedule', () => issueSchedule(line, undefined, isIssued)) ?? 0;
     const C = line.commonCycle || (line.intersections[0] ? qv.itCycle(line.intersections[0]) : 0);
     const detail =
       `「${line.name}」${line.intersections.length} 个路口，周期 ${C}s` +

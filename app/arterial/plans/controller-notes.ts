@@ -15,7 +15,7 @@ import { type OpResult, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Line, SolutionRow } from '../../core/model/line.ts';
+import type { Intersection, Line, SolutionRow } from '../../core/model/line.ts';
 import { isCustomRef } from '../../core/model/lone-approach.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
@@ -93,11 +93,12 @@ const withOther = (name: string, { C, pinned }: Running, end: End): string =>
   `随「${name}」运行，按其${pinned ? '' : '相应时段的'}配时信息表（C=${C}s）设置${ending(end)}`;
 
 const ONCE_SAVED = '，保存方案后随本干线运行';
+const SAVED_AGAIN = '，再次保存本方案后才改随本干线运行';
 
 /** What has to be said of a junction that runs something else in all hours of the line. */
-function alone({ name }: Line, runs: Running, end: End): string {
+function alone({ name }: Line, runs: Running, end: End, taken: string): string {
   const from = runs.by === 'arterial' ? runs.scheme?.fromLine || runs.follows?.name : '';
-  if (from && from !== name) return withOther(from, runs, end);
+  if (from && from !== name) return withOther(from, runs, end) + taken;
   if (end?.isNew) return `按自身配时运行${ending(end)}${ONCE_SAVED}`;
   if (!runs.pinned && !end && runs.follows?.name === name) return '';
   return `按${from ? `方案「${runs.name}」` : '自身配时'}运行，不按本表设置${ending(end)}`;
@@ -116,15 +117,19 @@ function setElsewhere(line: Line): string[] {
   };
   const endAt = (i: number, at: Date, runs?: Running): End => qv.qvWaveEndAt({ line, i }, at, runs);
   const saved = schemesOnceSaved(line);
-  // Nobody knows whether one that runs all day already will be saved.
-  const planned = goesOnAllDay(line) ? undefined : saved;
+  const isIssued = isIssuedAsSet(line);
+  // Nobody knows whether one that runs already will be saved.
+  const planned = isIssued || goesOnAllDay(line) ? undefined : saved;
+  /** What is said of a junction that a save takes from another line. */
+  const taken = (it: Intersection, at: Date, entry = qv.qvEntryOf(it)): string => {
+    const schemes = saved?.get(it);
+    if (!schemes || qv.qvGoverningPlace(it, line, at, { ...entry!, schemes }).line !== line) return '';
+    return isIssued ? SAVED_AGAIN : ONCE_SAVED;
+  };
   const withOthers = ({ name }: Line, i: number, at: Date, entry: ArchiveEntry): string => {
     const runs = qv.qvRunsNow(entry, at);
     if (isAsHere(line, rows[i], runs)) return '';
-    const { it } = rows[i];
-    const schemes = saved?.get(it);
-    const isTaken = schemes && qv.qvGoverningPlace(it, line, at, { ...entry, schemes }).line === line;
-    return withOther(name, runs, endAt(i, at, runs)) + (isTaken ? ONCE_SAVED : '');
+    return withOther(name, runs, endAt(i, at, runs)) + taken(rows[i].it, at, entry);
   };
   const others = qv.qvHoursWithOthers(line, withOthers, planned);
   const running = qv.qvRunMoments(line);
@@ -137,7 +142,7 @@ function setElsewhere(line: Line): string[] {
     if (!runs || !(moment || runs.pinned || !runs.follows)) return [];
     // The save takes it from the other line.
     if (planned && !runs.pinned && runs.follows && runs.follows.name !== line.name) return [];
-    const text = alone(line, runs, moment && endAt(row.i, moment));
+    const text = alone(line, runs, moment && endAt(row.i, moment), moment ? taken(row.it, moment) : '');
     return text ? `「${junctionName(row.it, row.i)}」${text}。` : [];
   });
   return [...others.texts.map((text) => `${text}。`), ...lone];

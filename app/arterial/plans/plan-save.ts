@@ -152,15 +152,16 @@ function planOf(line: Line): SavedPlan | undefined {
 
 /**
  * Issues the times at which the plan runs to the junctions' archive entries; tells to how many. The plan keeps them, also for
- * the time after its arterial.
+ * the time after its arterial. `isIssued`: all of them have these already.
  */
-export function issueSchedule(line: Line, plan = planOf(line)): number {
-  const issued = qv.qvSyncLineScheduleToLedger(line);
+export function issueSchedule(line: Line, plan = planOf(line), isIssued = false): number {
+  const issued = isIssued ? 0 : qv.qvSyncLineScheduleToLedger(line);
   const count = issued === -1 ? qv.syncLineSchedulesToSpot(line) : issued;
   const { autoLedger: _, ...hours } = qv.qvLineSchedule(line);
-  if (count && plan) plan.schedule = structuredClone(hours);
-  if (!count) tellTakenHours(line);
-  attempt('qvTellStaying', line);
+  if ((count || isIssued) && plan) plan.schedule = structuredClone(hours);
+  if (isIssued) qv.toastAlso(issueOutlook(line).lacks);
+  else if (!count) tellTakenHours(line);
+  attempt('qvTellStaying', line, isIssued);
   return count;
 }
 

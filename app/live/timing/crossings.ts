@@ -132,11 +132,14 @@ const operations = {
     return momentsOf(schemes).filter(runsOf(line));
   },
 
-  /** Which junctions run with other lines in hours for which this one has just been saved, and which waves that ends. */
-  qvTellStaying(line: Line): void {
+  /**
+   * Which junctions run with other lines in hours for which this one has just been saved, and which waves that ends: none of
+   * other lines, where the save has issued nothing.
+   */
+  qvTellStaying(line: Line, isIssued?: boolean): void {
     for (const text of qv.qvHoursWithOthers(line, ({ name }) => `仍随「${name}」运行`).texts)
       qv.toastAlso(text);
-    tellEnded(qv.qvWavesEndedAt(line));
+    tellEnded(qv.qvWavesEndedAt(line).filter((ended) => !isIssued || ended.line === line));
   },
 };
 type CrossingOperations = typeof operations;
