@@ -291,6 +291,17 @@ test('the traffic typed last judges a junction, and stands in the workbook', {
     await page.locator('#spotPopFlow').press('Enter');
     await page.evaluate(() => void qv.spotLedgerSave());
   };
+  const addLane = async (name: string) => {
+    await page.evaluate(
+      (id) => {
+        qv.archiveEditWizard(id);
+        qv.archWizStep(3);
+      },
+      await idOf(name),
+    );
+    await page.getByRole('button', { name: '北进口添加车道' }).click();
+    await page.evaluate(() => qv.archWizSaveDo());
+  };
   /** What comes from the north and the east, as the workbook has it. */
   const exported = async (name: string) => {
     await page.evaluate(() => qv.switchTab('archive'));
@@ -331,6 +342,19 @@ test('the traffic typed last judges a junction, and stands in the workbook', {
 
   await typeLane(first, 250);
   await check('design typed after the periods', first, '', [500, 530]);
+  await addLane(first);
+  await page.evaluate((name) => {
+    const { id, periods } = qv.spotLedgerFind(name)!;
+    qv.openSpotFromLedger(id, periods![2]);
+    qv.spotAddLane('E');
+    qv.spotLedgerSave();
+  }, first);
+  await check('lanes added in two periods', first, '', [500, 530]);
+  // The wizard gives it one period, with the traffic that it has by then.
+  await addLane(second);
+  await typeLane(second, 250);
+  await addLane(second);
+  await check('lanes added to a junction with one period', second, '', [900, 530]);
   await openPeriods(first);
   await typeTotals(2, { E: 900 });
   await page.evaluate(() => qv.archTimingCancel());

@@ -2,11 +2,13 @@
 import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import { closeRoad } from '../../core/junction/open-turns.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, TypedTraffic } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { figuresOf } from '../entries/entry-figures.ts';
-import { editPeriod, takeLanes } from '../sync/period-write-back.ts';
+import { editPeriod, takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from './flows.ts';
+import { designOfPeriod } from './period-plan.ts';
 import { archivePeriodsDefault, newPeriod } from './periods.ts';
 import { hasTraffic, judgingPeriod, noteDesign } from './typed-traffic.ts';
 
@@ -106,6 +108,24 @@ test.each<[what: string, change: (design: SpotDesign) => void, noted?: TypedTraf
   takeLanes(entry, design);
   noteDesign(entry, former, design);
   expect(entry.typedLast?.for).toBe(noted);
+});
+
+test.each<[what: string, change: (design: SpotDesign) => void, judges?: string]>([
+  ['a lane more', ({ arms }) => arms.N.lanes.push({ t: 'straight', q: 150 })],
+  ['a lane less', ({ arms }) => arms.N.lanes.splice(1, 1)],
+  ['another flow', ({ arms }) => Object.assign(arms.W.lanes[1], { q: 400 }), '早高峰'],
+])('%s in a period of a junction without traffic', (_, change, judges) => {
+  const entry = {
+    id: '1',
+    name: '甲',
+    autoFromLine: '甲路',
+    plan: spotDefault(),
+    periods: archivePeriodsDefault(),
+  };
+  const design = designOfPeriod(entry, entry.periods[0])!;
+  change(design);
+  writePeriod(entry, entry.periods[0], design, solveAsSet(design));
+  expect([hasTraffic(entry), judgingPeriod(entry)?.name]).toEqual([false, judges]);
 });
 
 test('a period’s traffic is not judged by what its arterial runs at another time of day', () => {

@@ -10,8 +10,9 @@ import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
 import { archiveArmRefs, archPeriodArmList, hasLanes } from './approaches.ts';
 import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow } from './flows.ts';
+import { archPeriodPlanOf } from './period-plan.ts';
 
-type Flowing = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow'>;
+type Flowing = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow' | 'schemes'>;
 
 const flowsOf = (plan: SpotDesign, ref: ArmRef): number[] =>
   (spotArmRef(plan, ref)?.lanes ?? []).map(({ q }) => num(q));
@@ -38,18 +39,26 @@ function areKept(flows: readonly number[], former: readonly number[]): boolean {
   return found === fewer.length && (isFewer || others.every((flow) => ADDED.includes(flow)));
 }
 
-/** Every new design begins with the same flows, and loses some of them with a road. */
+/** Every new design begins with the same flows, loses some of them with a road, and spreads them over lanes that are added. */
 const NEW = spotDefault();
 const isNew = (plan: SpotDesign): boolean =>
   plan.type !== 'custom' &&
-  armRefs(plan).every((ref) => areKept(flowsOf(plan, ref).filter(Boolean), flowsOf(NEW, ref)));
+  armRefs(plan).every(
+    (ref) =>
+      areKept(flowsOf(plan, ref).filter(Boolean), flowsOf(NEW, ref)) ||
+      same(archArmMoveOf({ plan }, ref), archArmMoveOf({ plan: NEW }, ref)),
+  );
 
 /** The most that comes in a period of the day, as far as anybody has typed it. Periods without flows have the design's. */
 function busiest(entry: Flowing): { period: ArchivePeriod; totals: Totals } | undefined {
-  const isTyped = !!entry.plan && !isNew(entry.plan);
-  const untyped = isTyped || !entry.plan ? [NEW] : [NEW, entry.plan];
+  const isTold = !!entry.plan && !isNew(entry.plan);
+  const untyped = isTold || !entry.plan ? [NEW] : [NEW, entry.plan];
+  const isTypedFor = (period: ArchivePeriod): boolean => {
+    const design = archPeriodHasFlow(entry, period) && archPeriodPlanOf(entry, period);
+    return !!design && !isNew(design);
+  };
   const known = (entry.periods ?? [])
-    .filter((period) => isTyped || archPeriodHasFlow(entry, period))
+    .filter((period) => isTold || isTypedFor(period))
     .map((period) => ({ period, totals: totalsOf(entry, period) }))
     .filter(({ totals }) =>
       untyped.every((design) => totals.some(([ref, total]) => total !== totalOf(design, ref))),
@@ -99,13 +108,17 @@ export function notingPeriods(entry: ArchiveEntry, edit: () => void): void {
 }
 
 /**
- * A design is about to become the entry's own, which has its lanes by now, with the flows of the `former` one. Notes when
- * others were typed: what a closed road has changed of them was not.
+ * Whether other flows were typed for a design than the `former` one had. Those that came or went with lanes were not, nor
+ * what a closed road has changed: `isLeft` tells whether an approach has what there is of its former traffic.
  */
+export function isTyped(design: SpotDesign, former: SpotDesign, isLeft: (ref: ArmRef) => boolean): boolean {
+  return armRefs(design).some(
+    (ref) => !isLeft(ref) && !areKept(flowsOf(design, ref), flowsOf(former, formerRef(former, design, ref))),
+  );
+}
+
+/** A design is about to become the entry's own, which has its lanes by now, with the flows of the `former` one. */
 export function noteDesign(entry: ArchiveEntry, former: SpotDesign, design: SpotDesign): void {
-  const isTyped = armRefs(design).some((ref) => {
-    const isCarried = same(archArmMoveOf({ plan: design }, ref), archArmMoveOf(entry, ref));
-    return !isCarried && !areKept(flowsOf(design, ref), flowsOf(former, formerRef(former, design, ref)));
-  });
-  if (isTyped) noteTyped(entry, 'design');
+  const isLeft = (ref: ArmRef) => same(archArmMoveOf({ plan: design }, ref), archArmMoveOf(entry, ref));
+  if (isTyped(design, former, isLeft)) noteTyped(entry, 'design');
 }

@@ -14,15 +14,22 @@ import { periodKey } from '../../core/model/identity.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
-import { COMPASS, type SpotDesign, type SpotSolveResult } from '../../core/model/spot.ts';
+import { type ArmRef, COMPASS, type SpotDesign, type SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { commonTiming, isRedrawn } from '../periods/common-timing.ts';
-import { archPeriodArmMoves, archPeriodFlowMap, MOVEMENTS, movesOf, openMoves } from '../periods/flows.ts';
+import {
+  archArmMoveOf,
+  archPeriodArmMoves,
+  archPeriodFlowMap,
+  MOVEMENTS,
+  movesOf,
+  openMoves,
+} from '../periods/flows.ts';
 import { type EnteredMoves, lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { outdate } from '../periods/period-edits.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archTimingOf, archTimingSeed, given, TIMING_KEYS } from '../periods/periods.ts';
-import { notingPeriods } from '../periods/typed-traffic.ts';
+import { isTyped, notingPeriods } from '../periods/typed-traffic.ts';
 import {
   giveScheme,
   isTimed,
@@ -54,10 +61,16 @@ export function holdPeriods(entry: ArchiveEntry): void {
 }
 
 /** Changes one period. Its scheme runs on as it is until the period is saved. */
-export function editPeriod(entry: ArchiveEntry, period: ArchivePeriod, change: () => void): void {
+export function editPeriod(
+  entry: ArchiveEntry,
+  period: ArchivePeriod,
+  change: () => void,
+  mayBeTyped = true,
+): void {
   const { periodFlow } = entry;
   const former = structuredClone({ period, flows: periodFlow?.[period.name] });
-  notingPeriods(entry, change);
+  if (mayBeTyped) notingPeriods(entry, change);
+  else change();
   if (same([former.period, former.flows], [period, entry.periodFlow?.[period.name]])) return;
   const flows = { ...periodFlow, ...(former.flows && { [former.period.name]: former.flows }) };
   holdScheme({ ...entry, periodFlow: flows }, former.period);
@@ -181,8 +194,8 @@ function flowsOf(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign)
 }
 
 /**
- * The one way from a design into a period. Everything that was entered is kept; where it can't be timed, the period's
- * last scheme runs on, and the reason is told.
+ * The one way from a design into a period, which was `opened` as another one. Everything that was entered is kept; where it
+ * can't be timed, the period's last scheme runs on, and the reason is told.
  */
 export function writePeriod(
   entry: ArchiveEntry,
@@ -190,12 +203,16 @@ export function writePeriod(
   design: SpotDesign,
   solved: SpotSolveResult,
   now?: number,
+  opened = designOfPeriod(entry, period),
 ): string {
   const flows = flowsOf(entry, period, design);
   const former = entry.plan;
   takeLanes(entry, design, period);
   const res = isRedrawn(former, entry.plan) && dropUnfit(design) ? solveAsSet(design) : solved;
-  editPeriod(entry, period, () => {
+  const isLeft = (ref: ArmRef) =>
+    same(archArmMoveOf({ plan: design }, ref), archPeriodArmMoves(entry, period, ref));
+  const mayBeTyped = !opened || isTyped(design, opened, isLeft);
+  const take = () => {
     entry.periodFlow = { ...entry.periodFlow, [period.name]: flows };
     period.timing = { ...period.timing };
     for (const key of TIMING_KEYS) period.timing[key] = num(design[key], period.timing[key]);
@@ -207,7 +224,8 @@ export function writePeriod(
     if (!own?.length) period.phaseMode = 'auto';
     else if (!same(own, phasesOfPeriod(period)))
       Object.assign(period, { phaseMode: 'custom', customPhases: structuredClone(own) });
-  });
+  };
+  editPeriod(entry, period, take, mayBeTyped);
   const why = isTimed(res) ? '' : whyUntimed(res);
   if (!why) giveScheme(entry, period, design, res, now);
   return why;

@@ -11,7 +11,7 @@ import { archPeriodArmList } from '../periods/approaches.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { renumberEntry } from '../sync/approach-numbers.ts';
 import { followPeriods } from './present-periods.ts';
-import { designIn } from './wizard-periods.ts';
+import { designBefore, designIn } from './wizard-periods.ts';
 import { type ArchWizState, lanesOf, wizardOf } from './wizard-state.ts';
 
 /** The entry without the custom approaches that the user has removed in the wizard, and so with its numbers. */
@@ -71,7 +71,7 @@ function followLanes(w: ArchWizState, now: ArchWizState): boolean {
     w.periodFlows[p.id] = lanesOf({ ...present, ...lanesWithFlowsOf(present, shown) });
     if (renumbered) p.customPhases = renumbered.phases(p.customPhases);
     if (!p.origin) continue;
-    const stored = designIn({ ...w, design: before.design, periodFlows: { [p.id]: p.origin.lanes } }, p.id);
+    const stored = designBefore(w, p);
     p.origin.lanes = lanesOf({ ...now.design, ...lanesWithFlowsOf(now.design, stored) });
     const { period } = p.origin;
     if (renumbered && period.customPhases) period.customPhases = renumbered.phases(period.customPhases);

@@ -17,7 +17,8 @@ import {
 import { placeMovements } from '../periods/lane-flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod } from '../periods/period-plan.ts';
-import { designIn, laneFlows } from './wizard-periods.ts';
+import { isTyped } from '../periods/typed-traffic.ts';
+import { designBefore, designIn, laneFlows } from './wizard-periods.ts';
 import { type ArchWizPeriod, type ArchWizState, lanesOf, scheduleOf, wizPeriodOf } from './wizard-state.ts';
 
 const refsOf = (design: SpotDesign): ArmRef[] => archPeriodArmList(design).map(({ ref }) => ref);
@@ -61,6 +62,12 @@ function isLeft(w: ArchWizState, { id, origin }: ArchWizPeriod, ref: ArmRef): bo
 export const isUntouched = (w: ArchWizState, p: ArchWizPeriod, own: ArchivePeriod): boolean =>
   same(phasesOfPeriod(p), phasesOfPeriod(p.origin?.period ?? own)) &&
   refsOf(w.design).every((ref) => isLeft(w, p, ref));
+
+/** Whether the user has typed other traffic for a period than was stored for it. */
+export function isTypedIn(w: ArchWizState, p: ArchWizPeriod): boolean {
+  const before = designBefore(w, p);
+  return !before || isTyped(designIn(w, p.id), before, (ref) => isLeft(w, p, ref));
+}
 
 /** Whether the user has left all of a stored period as it was. */
 function isAsStored(w: ArchWizState, p: ArchWizPeriod): boolean {

@@ -47,6 +47,14 @@ export function designIn(w: ArchWizState, id: string): SpotDesign {
   return design;
 }
 
+/** The entry's design with the flows that were stored for a period when the wizard opened; for one that is new, nothing. */
+export function designBefore(w: ArchWizState, { id, origin }: ArchWizPeriod): SpotDesign | undefined {
+  const { before } = w;
+  return (
+    before && origin && designIn({ ...w, design: before.design, periodFlows: { [id]: origin.lanes } }, id)
+  );
+}
+
 /**
  * The design of a period as it is saved, with the settings of the stored one that it was or was copied from. A new junction
  * whose flows are beyond every formula begins with proposed greens.

@@ -12,8 +12,8 @@ import { separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { restingFlows, takeLanes, writePeriod } from '../sync/period-write-back.ts';
-import { isUntouched } from './present-periods.ts';
-import { designFor, designIn } from './wizard-periods.ts';
+import { isTypedIn, isUntouched } from './present-periods.ts';
+import { designBefore, designFor, designIn } from './wizard-periods.ts';
 import { type ArchWizPeriod, type ArchWizState, scheduleOf } from './wizard-state.ts';
 
 type Hours = Pick<ArchivePeriod, 'days' | 'startDate' | 'endDate' | 'start' | 'end'>;
@@ -64,16 +64,16 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
   return touched.flatMap(([p, period]) => {
     const design = designFor(w, p);
     if (redrawn) dropUnfit(design);
-    const why = writePeriod(entry, period, design, solveAsSet(design));
+    const why = writePeriod(entry, period, design, solveAsSet(design), undefined, designBefore(w, p));
     return why ? [`「${period.name}」${why}`] : [];
   });
 }
 
-/** The design as the entry keeps it. Where there is only one period, its flows are the design's own. */
+/** The design as the entry keeps it. Where there is only one period, what is typed for that is the design's own. */
 export function planOf(w: ArchWizState): SpotDesign {
   const [only, second] = w.periods;
-  const own = only.origin?.isStored ? only.origin.period : undefined;
-  const flows = !second && !(own && isUntouched(w, only, own)) ? designIn(w, only.id) : w.design;
+  const isOwn = !second && (!only.origin?.isStored || isTypedIn(w, only));
+  const flows = isOwn ? designIn(w, only.id) : w.design;
   const { lat, lng, name } = w;
   return { ...structuredClone(flows), name, lat, lng };
 }
