@@ -4,7 +4,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { addPeriod, removePeriod, renamePeriod } from '../periods/period-edits.ts';
 import { newPeriod } from '../periods/periods.ts';
-import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
+import { beginEdits, hasEdits, hasTyped, noteEdit, noteOthers, takeBack } from './taken-back.ts';
 
 test('what came from elsewhere while periods were edited stays when the edits are taken back', () => {
   const periods = [newPeriod('平峰'), newPeriod('早高峰'), newPeriod('夜间')];
@@ -103,4 +103,20 @@ test('what came for a period that was renamed here stays with it under its forme
   takeBack(entry);
   expect(entry.periods!.map(({ name }) => name)).toEqual(['早高峰', '平峰']);
   expect([entry.periodFlow, entry.schemes![0].name]).toEqual([{ 早高峰: { N: 77 } }, '早高峰']);
+});
+
+test('periods that are deleted, added or renamed bring no new traffic', () => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault(), schemes: [] };
+  entry.periods = [newPeriod('早高峰'), newPeriod('平峰'), newPeriod('夜间')];
+  entry.periodFlow = { 早高峰: { N: 900 }, 平峰: { N: 500 } };
+  beginEdits(entry);
+  removePeriod(entry, 0);
+  renamePeriod(entry, entry.periods[0], '白天');
+  renamePeriod(entry, entry.periods[1], '晚上');
+  addPeriod(entry);
+  noteEdit(entry);
+  expect(hasTyped()).toBe(false);
+  entry.periodFlow!.晚上 = { N: 5 };
+  noteEdit(entry);
+  expect(hasTyped()).toBe(true);
 });

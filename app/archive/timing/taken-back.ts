@@ -81,7 +81,9 @@ export function noteOthers(entry: ArchiveEntry): void {
 }
 
 export const hasEdits = (): boolean => !alike(before, after);
-export const hasTyped = (): boolean => !alike(before.flows, after.flows);
+/** Whether there is other traffic now. A period that was deleted leaves none. */
+export const hasTyped = (): boolean =>
+  Object.entries(after.flows).some(([key, flows]) => !alike(flows, before.flows[key] ?? {}));
 
 export function takeBack(entry: ArchiveEntry): void {
   noteOthers(entry);
