@@ -125,6 +125,26 @@ test('plans that are loaded by turns keep their names when the account reads its
     });
     expect(names).toEqual(plans);
   }
+  // Nor do they take the arterial's own name when that comes back after a save, or after its deletion.
+  const kept = await page.evaluate(() => {
+    globalThis.confirm = () => true;
+    const { id } = qv.qvCurLine();
+    const at = (name: string) => qv.state.savedPlans.findIndex((plan) => plan.name === name);
+    const names = () => qv.state.savedPlans.map(({ name }) => name).sort();
+    const seen: string[][] = [];
+    for (const name of ['早高峰', '晚高峰']) {
+      qv.applyPlan(at(name));
+      const { id: replaced } = qv.state.savedPlans[at(name)];
+      qv.saveCurrentPlanExec(0, name, '', '', '', '', '', replaced);
+      qv.qvLineRenameApply(id, '杨高中路');
+      seen.push(names());
+    }
+    qv.deleteLine(id);
+    qv.applyPlan(at('早高峰'));
+    qv.qvLineRenameApply(id, '杨高中路');
+    return [...seen, names()];
+  });
+  for (const names of kept) expect(names).toEqual([...plans].sort());
 });
 
 test('a plan of the same name is replaced only when the user says so', async ({ open }) => {

@@ -102,10 +102,11 @@ const operations = {
   qvLineRenameFixPlanNames(lineId: string, from: string, to: string): number {
     if (!from || !to || from === to) return 0;
     let count = 0;
-    const namesake = qv.lineById(lineId)?.__namedAfter;
+    // The plan that gave the line this name may have been saved anew since: it is another record then.
+    const isOfPlan = !!qv.lineById(lineId)?.__namedAfter;
     for (const plan of state.savedPlans) {
-      if (plan.id === namesake && plan.name.trim() === from) continue;
       if (plan.__sharedRef || (plan.lineId && plan.lineId !== lineId) || !plan.name?.trim()) continue;
+      if (isOfPlan && plan.name.trim() === from) continue;
       const next = planNameAfterRename(plan.name, from, to);
       if (next === plan.name) continue;
       plan.name = next;

@@ -35,6 +35,7 @@ function lineOf(plan: SavedPlan): Line {
   if (known) return known;
   const line = qv.newLine(planLineName(plan.name || '') || '载入干线');
   if (plan.lineId) line.id = plan.lineId;
+  line.__namedAfter = plan.id;
   state.lines.push(line);
   qv.cfgTreeFilterClear();
   return line;
