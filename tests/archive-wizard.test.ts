@@ -357,6 +357,49 @@ test('a new junction gets its name and its roads by where it lies', async ({ ope
   expect(filed).toBe(next);
 });
 
+test('of two junctions with one name, a new one replaces that at whose place it lies', async ({ open }) => {
+  const entry = (id: string, lat: number, lng: number) => ({
+    id,
+    name: '人民路口',
+    city: '上海市',
+    lat,
+    lng,
+  });
+  const spotLedger = [entry('far', 31.3, 121.3), entry('near', 31.2, 121.5)];
+  const { page } = await open({ work: { spotLedger } });
+  const wizard = page.locator('#archWizModal');
+  const next = () => wizard.locator('.dialog-foot .main').click();
+  const goTo = async (lat: number, lng: number) => {
+    await page.locator('#awLat').fill(String(lat));
+    await page.locator('#awLng').fill(String(lng));
+    await next();
+    await page.locator('#awName').fill('人民路口');
+    await next();
+  };
+  await page.evaluate(() => qv.archiveNew());
+  await goTo(31.3001, 121.3);
+  await page.getByRole('button', { name: '替换已有档案' }).click();
+  // Whoever then moves the junction has agreed to something else.
+  for (const step of [2, 1]) {
+    await wizard.getByRole('button', { name: '← 上一步' }).click();
+    await expect.poll(() => wizard.innerText()).toContain(`${step} / 5`);
+  }
+  await goTo(31.2001, 121.5);
+  await page.getByRole('button', { name: '替换已有档案' }).click();
+  for (const step of [3, 4, 5]) {
+    await expect.poll(() => wizard.innerText()).toContain(`${step} / 5`);
+    await next();
+  }
+  await page.getByRole('button', { name: '同步补齐并继续' }).click();
+  await page.getByRole('button', { name: '确认生成档案' }).click();
+  await wizard.waitFor({ state: 'hidden' });
+  const kept = () => qv.state.spotLedger.map(({ id, lat, plan }) => [id, lat, !!plan]);
+  expect(await page.evaluate(kept)).toEqual([
+    ['far', 31.3, false],
+    ['near', 31.2001, true],
+  ]);
+});
+
 test('what is open in the wizard can be asked by name, and is what its screens show', async ({ open }) => {
   const { page } = await open();
   await page.evaluate(() => {

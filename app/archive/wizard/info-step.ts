@@ -1,6 +1,6 @@
 /** The second step: the junction's name, where it belongs, who controls it, and its shape. */
 
-import { qvFmtLL } from '../../core/junction/positions.ts';
+import { knownPlaceOf, qvFmtLL } from '../../core/junction/positions.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -58,6 +58,14 @@ export function infoStep(w: ArchWizState): Markup {
   </div>`;
 }
 
+/** The entry whose place the new junction would take: of several with its name, the one that lies there. */
+function takenBy(w: ArchWizState): ArchiveEntry | undefined {
+  const named = state.spotLedger.filter((e) => e.name.trim() === w.name && !isForeign(e));
+  const near = named.filter((e) => isSameJunction(e, w));
+  // Where an arterial's junction bears the name, another one that lies elsewhere keeps its own entry.
+  return near.find(knownPlaceOf) ?? near[0] ?? (standingOf(w).length ? undefined : named[0]);
+}
+
 const operations = {
   archWizInfoSet(key: keyof ArchWizInfo, text: string): void {
     editWizard((w) => Object.assign(w, { [key]: key === 'type' ? (text as SpotShape) : text.trim() }));
@@ -79,12 +87,9 @@ const operations = {
       qv.showToast(refusal, 'error');
       return;
     }
-    // Where an arterial's junction bears the name, another one that lies elsewhere keeps its own entry.
-    const isKnown = standingOf(w).length > 0;
-    const isTaken = (e: ArchiveEntry): boolean => (isKnown ? isSameJunction(e, w) : e.name.trim() === w.name);
-    const taken =
-      !w.editId && w.replaces !== w.name && state.spotLedger.find((e) => isTaken(e) && !isForeign(e));
-    if (!taken) {
+    const taken = w.editId ? undefined : takenBy(w);
+    if (w.replaces !== taken?.id) delete w.replaces;
+    if (!taken || w.replaces) {
       qv.archWizInfoGo();
       return;
     }
@@ -95,17 +100,18 @@ const operations = {
         !isSamePlace(taken, w) &&
         html`<p class="banner warn">它离这里很远，可能是另一个路口：替换后，原处的路口不再有档案。如需两个都保留，请修改名称。</p>`
       }
-        <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archWizTaken', false)}>返回修改名称</button>
-        <button type="button" class="btn danger"${on('click', 'archWizTaken', true)}>替换已有档案</button></div>`,
+        <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archWizTaken', null)}>返回修改名称</button>
+        <button type="button" class="btn danger"${on('click', 'archWizTaken', taken.id)}>替换已有档案</button></div>`,
     );
   },
 
-  archWizTaken(replace: boolean): void {
+  /** The user agrees to replace the entry, or would rather change the name. */
+  archWizTaken(id: string | null): void {
     qv.qvCloseModal(TAKEN);
     const w = openWizard();
     if (!w) return;
-    if (replace) {
-      w.replaces = w.name;
+    if (id) {
+      w.replaces = id;
       qv.archWizInfoGo();
     } else byId<HTMLInputElement>('awName')?.select();
   },

@@ -60,17 +60,20 @@ function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
     const res = solvePeriod(w, p);
     return res && !res.noCalc && res.phases.length;
   });
+  const { name, lat, lng } = w;
+  const replaced = state.spotLedger.find((entry) => entry.id === w.replaces && entry.name === name);
   const { __greensProposed } = timed ? designFor(w, { ...timed, phaseMode: 'auto' }) : w.design;
   return {
     ...designIn(w, timed?.id ?? w.curPeriod),
     ...(__greensProposed && { __greensProposed }),
-    name: w.name,
-    lat: w.lat,
-    lng: w.lng,
+    name,
+    lat,
+    lng,
     sub: w.city,
     schemes: [],
     // An entry that the user has agreed to replace counts as the one that was opened.
-    __savedSig: w.replaces === w.name ? JSON.stringify({ name: w.name }) : '',
+    __entry: replaced?.id,
+    __savedSig: replaced ? JSON.stringify({ name, lat, lng }) : '',
   };
 }
 

@@ -61,7 +61,7 @@ export interface ArchWizState extends ArchWizInfo {
   removed?: string[];
   /** What the junction has lost with its roads since the wizard opened, and what to say of the shape. */
   roads?: ClosedRoads<OwnPhases> & { note: string };
-  /** The user has agreed to replace the entry of this name. */
+  /** The entry, by its id, that the user has agreed to replace. */
   replaces?: string;
   /** What is known of the place's name. */
   hint?: { look: '' | 'ok' | 'warn'; text: Markup };
