@@ -2,6 +2,7 @@
  * The timing sheets as somebody reads them who has nothing else: each controller is set up from them once, and cars
  * drive through the claimed bands. Shares nothing with the program but the words on paper.
  */
+import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { exported } from './sheet.ts';
@@ -161,6 +162,25 @@ function drive(sheets: Sheets, time = ANY, told = true): string[] {
   );
 }
 
+/** What the Word report says of each arterial, by the names in its headings. */
+async function reported(page: Page): Promise<Map<string, string>> {
+  await page.evaluate(() => {
+    for (const mask of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(mask.id);
+    qv.switchTab('monitor');
+  });
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: '导出 Word' }).click();
+  const file = readFileSync(await (await download).path(), 'utf8');
+  const said = new Map<string, string>();
+  let name = '';
+  for (const [, paragraph] of file.matchAll(/<w:p>(.*?)<\/w:p>/g)) {
+    const text = paragraph.replace(/<[^>]+>/g, '');
+    if (paragraph.includes('"Heading')) name = /^\d\.\d+ (\S*)/.exec(text)?.[1] ?? '';
+    else said.set(name, (said.get(name) ?? '') + text);
+  }
+  return said;
+}
+
 test('controllers set up from the sheets alone keep every green wave that is claimed', async ({ open }) => {
   const { page } = await open({ work: null, seed: true });
   await seeded(page);
@@ -168,6 +188,16 @@ test('controllers set up from the sheets alone keep every green wave that is cla
   expect(shipped.flatMap(({ claims }) => claims).every(({ width }) => width > 6)).toBe(true);
   expect(shipped.flatMap(({ ended }) => ended())).not.toContain(true);
   expect(drive(shipped)).toEqual([]);
+  // Most crossings are timed by another arterial, just as their own sheets have it: the report says no more than those.
+  const report = await reported(page);
+  for (const { name, elsewhere } of shipped) {
+    const [, others = ''] = /((?:「[^」]*」)+)不按本干线的方案运行/.exec(report.get(name)!) ?? [];
+    expect(others, name).toBe(
+      elsewhere()
+        .map((other) => `「${other.name}」`)
+        .join(''),
+    );
+  }
 
   // Arterials that are timed one after the other take crossings from each other.
   for (const [name, speed] of [

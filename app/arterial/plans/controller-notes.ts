@@ -16,7 +16,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, SolutionRow } from '../../core/model/line.ts';
-import { isCustomRef } from '../../core/model/lone-approach.ts';
+import { isCustomRef, loneApproach } from '../../core/model/lone-approach.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { hoursMidnightNote, lineHours, ownHours } from '../editor/line-schedule.ts';
@@ -78,10 +78,14 @@ function hours(line: Line): string {
 }
 
 /** Whether a controller that is set up from the line's sheet does what its junction runs, to the second. */
-function isAsHere(line: Line, { cand, offsetShown }: SolutionRow, { C, phases, ...runs }: Running): boolean {
+export function isAsHere(
+  line: Line,
+  { cand, offsetShown }: SolutionRow,
+  { C, phases, ...runs }: Running,
+): boolean {
   const late = modC(runs.base + runs.offset - qv.qvCoordBase(line) - offsetShown, C);
-  const settingOf = (list: readonly { k: string; time: number }[]) =>
-    list.map(({ k, time }) => `${k} ${Math.round(time)}`).join();
+  const settingOf = (list: readonly { k: string; dir?: string | null; time: number }[]) =>
+    list.map((phase) => [phase.k, loneApproach(phase).dir, Math.round(phase.time)].join(' ')).join();
   return Math.round(late) % C === 0 && settingOf(phases.list) === settingOf(cand.phases);
 }
 
@@ -111,10 +115,6 @@ function alone({ name }: Line, runs: Running, end: End, taken: string): string {
  */
 function setElsewhere(line: Line): string[] {
   const rows = qvLineSolution(line)?.rows ?? [];
-  const differs = (row: SolutionRow, at: Date): Running | null => {
-    const runs = qv.qvRunsInstead(row.it, line, at);
-    return runs && !isAsHere(line, row, runs) ? runs : null;
-  };
   const endAt = (i: number, at: Date, runs?: Running): End => qv.qvWaveEndAt({ line, i }, at, runs);
   const saved = schemesOnceSaved(line);
   const isIssued = isIssuedAsSet(line);
@@ -136,8 +136,9 @@ function setElsewhere(line: Line): string[] {
   const lone = rows.flatMap((row) => {
     if (others.names.includes(row.it.name.trim())) return [];
     const moments = running.filter((at) => isInOwnHours(line, row.it, at));
-    const moment = moments.find((at) => endAt(row.i, at)) ?? moments.find((at) => differs(row, at));
-    const runs = differs(row, moment ?? new Date());
+    const moment =
+      moments.find((at) => endAt(row.i, at)) ?? moments.find((at) => qv.qvRunsInstead(row.it, line, at));
+    const runs = qv.qvRunsInstead(row.it, line, moment);
     // Outside the line's hours, only what holds all day counts.
     if (!runs || !(moment || runs.pinned || !runs.follows)) return [];
     // The save takes it from the other line.

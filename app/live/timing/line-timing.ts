@@ -64,7 +64,7 @@ export function passing(it: Intersection, line: Line, entry = entriesOf(it)[0]):
     .map((place) => ({ name: place.line.name, issues: issuesTo(entry, place.line), place }));
 }
 
-function placeIn(line: Line, it: Intersection): Place {
+export function placeIn(line: Line, it: Intersection): Place {
   const exact = line.intersections.indexOf(it);
   return {
     line,

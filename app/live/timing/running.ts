@@ -20,6 +20,7 @@ import {
 import { archiveLatestScheme } from '../../archive/schemes/schemes.ts';
 import { clockText } from '../../archive/schemes/windows.ts';
 import { namesLine } from '../../archive/sync/line-timing.ts';
+import { isAsHere } from '../../arterial/plans/controller-notes.ts';
 import { modC } from '../../core/engine/index.ts';
 import { type HcmResult, spotHcm } from '../../core/junction/delay.ts';
 import { withoutArterial } from '../../core/junction/design.ts';
@@ -36,7 +37,7 @@ import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import { solveScheme } from './anim-model.ts';
-import { issuesTo, type Place, placeOfEntry, timingAsIssued } from './line-timing.ts';
+import { issuesTo, type Place, placeIn, placeOfEntry, rowAt, timingAsIssued } from './line-timing.ts';
 import { noteWaves } from './wave-news.ts';
 
 interface PhaseTiming {
@@ -209,7 +210,10 @@ const operations = {
     if (!entry && qv.qvGoverningPlace(it, line, at).line === line) return null;
     const { name, lat, lng } = it;
     const running = qv.qvRunsNow(entry ?? { id: '', name, lat, lng }, at);
-    return running.place?.line === line ? null : running;
+    if (running.place?.line === line) return null;
+    // Two lines that cross may time a junction alike.
+    const row = rowAt(placeIn(line, it));
+    return row && isAsHere(line, row, running) ? null : running;
   },
 
   /**
