@@ -329,13 +329,21 @@ test('the traffic typed last judges a junction, and stands in the workbook', {
       !!period,
     );
     expect(await exported(name)).toEqual(flows);
+    return own.card.C;
   };
 
   await openPeriods(first);
   await typeTotals(0, { E: 700, W: 650 });
   await typeTotals(2, { N: 420, E: 800, W: 700 });
   await dialog.getByRole('button', { name: '保存档案配时' }).click();
-  await check('periods typed', first, '晚高峰', [420, 800]);
+  const judged = await check('periods typed', first, '晚高峰', [420, 800]);
+  // What is judged opens from there, and what is saved then is judged next.
+  await page.evaluate(() => qv.switchTab('evaluation'));
+  await page.locator(`#evalLedgerList li:has-text("${first}")`).getByText('载入到单点优化').click();
+  expect(await page.evaluate(() => qv.__spotRes!.Cact)).toBe(judged);
+  await page.locator('#spotManualC').fill('130');
+  await page.getByRole('button', { name: '保存到路口台账' }).click();
+  expect(await check('optimised from there', first, '晚高峰', [420, 800])).toBe(130);
   await typeLane(second, 200);
   await check('design typed', second, '', [450, 530]);
   expect(await page.evaluate(() => qv.qvSpotEval()!.cnt)).toBe(2);

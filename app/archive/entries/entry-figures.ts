@@ -11,7 +11,6 @@ import { heed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
-import { archPeriodPlanOf } from '../periods/period-plan.ts';
 import { hasTraffic, judgingPeriod } from '../periods/typed-traffic.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { designOf } from './entry-design.ts';
@@ -82,17 +81,9 @@ export function trafficOf(entry: ArchiveEntry): Traffic | null {
   return known;
 }
 
-/**
- * An entry's own design with that traffic. Times adopted from an arterial are those of the plan that it was given last, which
- * may run at another time of day than the period: that is judged without them, as 单点优化 opens it.
- */
-export function judgedDesign(entry: ArchiveEntry): SpotDesign | undefined {
-  const period = trafficOf(entry)?.period;
-  const design = designOf(entry);
-  if (!design || !period) return design;
-  const { arms, carms } = archPeriodPlanOf(entry, period)!;
-  return { ...withoutArterial(design), arms, carms };
-}
+/** The design with that traffic, an entry's own or that of the period. 载入到单点优化 opens the same. */
+export const judgedDesign = (entry: ArchiveEntry): SpotDesign | undefined =>
+  designOf(entry, trafficOf(entry)?.period);
 
 /** The same, timed as 单点优化 does when it opens it; none where it can't be. */
 export const solvedEntry = (entry: ArchiveEntry): SpotSolveResult | null => solved(judgedDesign(entry));

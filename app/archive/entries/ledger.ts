@@ -16,6 +16,7 @@ import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { isRetimed, openedAs } from '../../shell/unsaved.ts';
+import { separatePeriods } from '../periods/period-edits.ts';
 import { judgingPeriod, noteDesign, noteTyped } from '../periods/typed-traffic.ts';
 import {
   cycleOfResult,
@@ -373,21 +374,27 @@ const operations = {
     qv.qvSpotMarkSaved();
   },
 
+  /** Opens the design by which the entry is judged: its own, or that of the period whose traffic counts. */
   spotLedgerLoad(id: string): void {
     const entry = state.spotLedger.find((e) => e.id === id);
     if (!entry) {
       qv.showToast('未找到该路口台账', 'error');
       return;
     }
-    optimisePeriod();
-    qv.spotLedgerApplyToSpot(entry);
+    if (!isForeign(entry)) separatePeriods(entry);
+    const period = judgingPeriod(entry);
+    if (period) optimisePeriod(period, id, entry.name);
+    else optimisePeriod();
+    qv.spotLedgerApplyToSpot(entry, period);
     qv.spotOpenCalc();
+    const C = cycleOfResult(solvedDesign(qv.spotEnsure()));
+    const ofPeriod = period ? `时段「${period.name}」` : '';
     qv.qvAudit(
       '台账',
       '载入单点配时',
-      `路口「${entry.name}」台账方案载入到单点优化（周期 ${entry.C ?? 0}s）`,
+      `路口「${entry.name}」${ofPeriod}台账方案载入到单点优化（周期 ${C}s）`,
     );
-    qv.showToast(`已载入台账配时：${entry.name}`);
+    qv.showToast(`已载入台账配时：${entry.name}${period ? ` · ${period.name}` : ''}`);
   },
 
   /** Gives an entry that other accounts hold too an id of its own, and the entry as it is then. */
