@@ -314,6 +314,18 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
     .poll(() => page.locator('#toastMsg').textContent())
     .toMatch(/公共周期 45s 放不完该路口的流量，至少需要 \d+s/);
   await expect.poll(() => page.locator('.spot-timing').textContent()).toContain('干线同步配时 45 s');
+
+  // Its phases keep their shares there, so that the shortest cycle of all leaves one of them too short.
+  const [shortest, needed] = await page.evaluate(() => {
+    const { phases, L, Y, Cact } = qv.__spotRes!;
+    const serves = (C: number) => phases.every(({ time, g, y }) => (time / Cact) * C - (time - g) >= y * C);
+    const shortest = Math.ceil(L / (1 - Y));
+    let C = shortest;
+    while (!serves(C)) C++;
+    return [shortest, C];
+  });
+  expect(needed).toBeGreaterThan(shortest);
+  expect(await page.locator('#toastMsg').textContent()).toContain(`至少需要 ${needed}s`);
 });
 
 test('the roads of a junction stay with their approaches until somebody knows better', async ({ open }) => {

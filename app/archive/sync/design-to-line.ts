@@ -1,6 +1,6 @@
 /** Writes the timing of single-intersection designs into the arterial junctions of the same name. */
 
-import { bandStat, phaseTime, qvScaleTimesToC } from '../../core/engine/index.ts';
+import { bandStat, MAX_CYCLE, phaseTime, qvScaleTimesToC } from '../../core/engine/index.ts';
 import { renumbering } from '../../core/junction/approaches.ts';
 import { whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
@@ -128,12 +128,25 @@ function tellOtherHours(junction: SpotDesign, lines: readonly Line[]): void {
   }
 }
 
+/**
+ * The shortest cycle in which a junction serves its traffic where its phases keep their shares. No cycle helps those that have
+ * too small a share; what an overlap can't serve, the phases before it do.
+ */
+function neededCycle({ phases, L, Y }: SpotSolveResult): number {
+  const C = sum(phases, 'time');
+  const cycles = phases
+    .filter(({ overlap }) => !overlap)
+    .map(({ time, g, y }) => (time - g) / (time / C - y))
+    .filter((cycle) => cycle > 0 && cycle <= MAX_CYCLE);
+  return Math.ceil(Math.max(L / (1 - Y), ...cycles));
+}
+
 /** An arterial's junctions run in its cycle, which may have been chosen for less traffic. */
-function tellShortCycles({ L, Y }: SpotSolveResult, lines: readonly Line[]): void {
-  const needed = Math.ceil(L / (1 - Y));
+function tellShortCycles(res: SpotSolveResult, lines: readonly Line[]): void {
+  const needed = neededCycle(res);
   for (const line of lines) {
     const C = qv.qvLineLiveC(line);
-    if (Y < 1 && C < needed)
+    if (res.Y < 1 && C < needed)
       qv.toastAlso(`「${line.name}」的公共周期 ${C}s 放不完该路口的流量，至少需要 ${needed}s`);
   }
 }
