@@ -17,6 +17,7 @@ export const ACTS = {
   typeCycle: 4,
   savePlan: 18,
   saveEditor: 5,
+  correctEditor: 4,
   tryHours: 3,
   ownHours: 2,
   loadPlan: 6,
@@ -671,7 +672,28 @@ function acting() {
         chooseHours();
         qv.saveCurrentPlanExec(0, step % 4 ? `${line.name} · 方案${step}` : `方案${step}`);
       },
-      saveEditor: () => edit(() => step % 3 && chooseHours()),
+      saveEditor: () => edit(chooseHours),
+      /** Something is corrected after a crossing arterial was saved for the same hours. */
+      correctEditor() {
+        const other = lines.find(
+          (one) => one !== line && names(one).some((name) => names(line).includes(name)),
+        );
+        if (!other) return;
+        for (const name of names(other)) touched.add(name);
+        said += ` and ${other.name}`;
+        chooseHours();
+        other.schedule = structuredClone(line.schedule);
+        for (const [one, C] of [
+          [line, 90],
+          [other, 100],
+        ] as const) {
+          qv.switchTab('config');
+          qv.configShowDetail(one.id);
+          qv.onCommonCycleChange(String(C));
+          qv.saveCurrentPlanExec(0, `${one.name} · 方案${step}`);
+        }
+        edit(() => qv.ldSetIt(0, 'roadWidth', String(20 + (c % 20))));
+      },
       /** A plan for other hours is tried out, and not saved. */
       tryHours() {
         open();
