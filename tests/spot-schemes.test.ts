@@ -99,6 +99,72 @@ test('what was typed for a new plan is that plan alone, and one that would never
   expect(await stored(page)).toBe('档案 3, 单点全天方案 3, 夜间 5');
 });
 
+test('plans that are filed one after another keep their hours and their traffic, and are judged by it', {
+  timeout: 60_000,
+}, async ({ open }) => {
+  const { page } = await open({ before: (p) => p.clock.install({ time: '2026-03-04T10:30+08:00' }) });
+  const design = () =>
+    page.evaluate(() => {
+      qv.switchTab('spot');
+      qv.spotOpenCalc();
+    });
+  const periods = async (end: '取消' | '保存档案配时') => {
+    await page.evaluate(() => {
+      qv.switchTab('archive');
+      qv.archiveOpenTiming(qv.spotLedgerFind('民生路')!.id);
+    });
+    await page.locator('#archiveTimingModal').getByRole('button', { name: end }).click();
+    await design();
+  };
+  await design();
+  await page.locator('#spotJnameTop').fill('民生路');
+  await page.getByRole('button', { name: '保存到路口台账' }).click();
+  const plans = [
+    { name: '夜间', schStart: '22:00', schEnd: '06:00', flow: 40, C: '' },
+    { name: '早高峰', schStart: '07:30', schEnd: '09:30', flow: 500, C: '111' },
+    { name: '平峰', schStart: '09:30', schEnd: '16:30', flow: 200, C: '' },
+    { name: '晚高峰', schStart: '16:30', schEnd: '19:00', flow: 450, C: '' },
+  ];
+  for (const { name, flow, C, ...hours } of plans) {
+    await page.locator('#spotDiagram .sp-lane-ic[data-arm="N"]').nth(1).click();
+    await page.locator('#spotPopFlow').fill(String(flow));
+    await page.locator('#spotPopFlow').press('Enter');
+    await page.locator('#spotManualC').fill(C || '0');
+    await page.keyboard.press('Tab');
+    await page.getByRole('button', { name: '存为新时段方案' }).click();
+    for (const [id, text] of Object.entries({ schName: name, ...hours }))
+      await page.locator(`#${id}`).fill(text);
+    await page.locator('#schDays').selectOption('workday');
+    await page.locator('#spotSchemeForm').getByRole('button', { name: '保存' }).click();
+    if (name === '早高峰') await periods('取消');
+  }
+  await periods('保存档案配时');
+
+  const others = await page.evaluate(() => {
+    const lanes = Object.values(qv.spotDefault().arms).flatMap(({ lanes }) => lanes);
+    return lanes.reduce((sum, { q = 0 }) => sum + q, 0) - qv.spotDefault().arms.N.lanes[1].q!;
+  });
+  for (const { name, schStart, schEnd, flow, C } of plans) {
+    await row(page, name).click();
+    const text = await row(page, name).innerText();
+    for (const part of [`${schStart}–${schEnd}`, '工作日', `Σ${others + flow} pcu/h`])
+      expect(text).toContain(part);
+    const loaded = await page.evaluate(() => qv.spotEnsure().arms.N.lanes[1].q);
+    expect([loaded, await page.locator('#spotManualC').inputValue()]).toEqual([flow, C]);
+  }
+  const judged = await page.evaluate(() => {
+    const entry = qv.spotLedgerFind('民生路')!;
+    // Nobody has entered anything for it, and it has no plan.
+    entry.periods!.push({ name: '空时段', days: 'workday', start: '10:00', end: '11:00' });
+    qv.switchTab('evaluation');
+    qv.evalSwitchSub('spot');
+    qv.qvEvalSpotPick(entry.id);
+    return qv.qvServiceLevel(entry);
+  });
+  expect(judged).toMatch(/^[A-F]（平峰流量）$/);
+  await expect.poll(() => page.locator('#evalSpotDetailCard').innerText()).toContain('民生路（早高峰流量');
+});
+
 test('a deleted plan stays away, and a name typed while a plan is edited is saved with it', async ({
   open,
 }) => {

@@ -31,6 +31,7 @@ import { lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { catchUp, standingOf } from '../sync/catch-up.ts';
+import { tiePlans } from '../sync/filed-plans.ts';
 import { isOpenJunction, passDesignTo } from '../sync/junction-change.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
@@ -146,7 +147,10 @@ function entryOf(
   // Lists and trees go by the city; without one they would take the sub-area's name for it.
   entry.city ||= qv.qvCurCityName() || qvGeoCityOf(lat, lng)?.city;
   // Until now its schemes had no other place than the design.
-  if (!previous && s.schemes.length) entry.schemes = structuredClone(s.schemes);
+  if (!previous && s.schemes.length) {
+    entry.schemes = structuredClone(s.schemes);
+    tiePlans(entry);
+  }
   qv.qvEnsureAllDayScheme(entry);
   if (!isTimed(res)) return { entry, whyUnplanned: whyUntimed(res) };
   const whyUnplanned = putOwnScheme(entry, res);

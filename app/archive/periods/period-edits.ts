@@ -28,10 +28,16 @@ export function addPeriod(entry: ArchiveEntry): ArchivePeriod {
   return period;
 }
 
+/** Somebody deletes a period: its plan goes with it, also one that was filed by hand. */
+export function dropPlan(entry: ArchiveEntry, period: ArchivePeriod): void {
+  delete planOfPeriod(entry, period)?.fromNew;
+}
+
 /** The last period stays. */
 export function removePeriod(entry: ArchiveEntry, index: number): boolean {
   const period = entry.periods?.[index];
   if (!period || entry.periods!.length < 2) return false;
+  dropPlan(entry, period);
   entry.periods!.splice(index, 1);
   if (!entry.periods!.some((p) => p.name === period.name)) delete entry.periodFlow?.[period.name];
   return true;

@@ -10,6 +10,7 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
+import { isForDates } from '../schemes/windows.ts';
 import { archiveArmRefs, archPeriodArmList, keptApproaches, workingCopy } from './approaches.ts';
 import { type ArmMoves, archPeriodArmMoves, MOVEMENTS, movesOf } from './flows.ts';
 import { placeMovements } from './lane-flows.ts';
@@ -18,14 +19,19 @@ import { archTimingOf, fixedCycle, phaseSeconds } from './periods.ts';
 const whole = (value: number): number => Math.max(0, Math.round(value));
 const flowOf = (lanes: readonly SpotLane[]): number => lanes.reduce((sum, lane) => sum + num(lane.q), 0);
 
-/** The plan that a period runs: the scheme of its name. Of several periods with one name, each has its own. */
+/**
+ * The plan that a period runs: the scheme of its name. Of several periods with one name, each has its own. One that somebody
+ * has filed by hand is none before it is tied to the period.
+ */
 export function planOfPeriod(
   { periods = [], schemes = [] }: Pick<ArchiveEntry, 'periods' | 'schemes'>,
   period: ArchivePeriod,
 ): TimingScheme | undefined {
   const name = period.name.trim();
   if (!name || period.noScheme) return undefined;
-  const named = schemes.filter((s) => s.source !== 'arterial' && s.name?.trim() === name);
+  const isOther = (s: TimingScheme): boolean =>
+    s.source === 'arterial' || isForDates(s) || (!!s.fromNew && !s.fromPeriod);
+  const named = schemes.filter((s) => s.name?.trim() === name && !isOther(s));
   named.sort((a, b) => Number(!!b.fromPeriod) - Number(!!a.fromPeriod));
   const bearers = periods.filter((p) => !p.noScheme && p.name.trim() === name);
   return named[Math.max(0, bearers.indexOf(period))];

@@ -73,14 +73,19 @@ function migrate(entry: ArchiveEntry): void {
   entry.__migrated = true;
 }
 
+/** Fills in what periods of earlier versions lack. */
+export function completePeriods(entry: ArchiveEntry): void {
+  const isOld = entry.phaseMode !== undefined || entry.timing !== undefined || !!entry.customPhases?.length;
+  if (isOld && !entry.__migrated) migrate(entry);
+  for (const period of entry.periods!)
+    for (const [field, value] of Object.entries(newPeriod('新时段')))
+      (period as unknown as Record<string, unknown>)[field] ??= value;
+}
+
 /** The periods of an entry, complete in every field. An entry without any gets the default ones. */
 export function archiveEntryPeriods(entry: ArchiveEntry): ArchivePeriod[] {
   if (!entry.periods?.length) entry.periods = archivePeriodsDefault();
-  const isOld = entry.phaseMode !== undefined || entry.timing !== undefined || !!entry.customPhases?.length;
-  if (isOld && !entry.__migrated) migrate(entry);
-  for (const period of entry.periods)
-    for (const [field, value] of Object.entries(newPeriod('新时段')))
-      (period as unknown as Record<string, unknown>)[field] ??= value;
+  completePeriods(entry);
   return entry.periods;
 }
 

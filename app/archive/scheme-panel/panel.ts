@@ -16,11 +16,20 @@ import { designOf } from '../entries/entry-design.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
 import { timesProblem } from '../periods/times.ts';
-import { isTimed, outdatedNote, removeScheme, schemeTiming, whyUntimed } from '../schemes/period-schemes.ts';
+import { notingPeriods } from '../periods/typed-traffic.ts';
+import {
+  isTimed,
+  outdatedNote,
+  removeScheme,
+  schemeTiming,
+  takeSchemes,
+  whyUntimed,
+} from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { designOfScheme, designToEdit, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, midnightNote, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { tiePlans } from '../sync/filed-plans.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
 import { followRoads, leaveLineTimes, mayRedraw, whyOutgrown } from '../sync/redrawn.ts';
@@ -166,6 +175,8 @@ const operations = {
       if (isFreed) leaveLineTimes(s);
       notes.push(...followRoads(entry, former).notes, outdatedNote(entry));
       qv.spotSchemeLedgerUpsert(scheme);
+      notingPeriods(entry, () => tiePlans(entry));
+      takeSchemes(s, entry);
       if (isFreed) qv.spotShow();
       // What was typed belongs to the new plan, and not to the junction as a whole; a period waits for its own save.
       if (!entry.periods?.some(({ name }) => name === s.__period)) {

@@ -15,6 +15,7 @@ import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archManualScheme, archSchemeKey } from './running.ts';
 import { issueTime, ownScheme, planText, qvPeriodWindow, schemeSnapshot } from './schemes.ts';
+import { isForDates } from './windows.ts';
 
 /** What the lanes of a design carry, pcu/h. */
 export function qvPlanFlowTotal(design: SpotDesign | null | undefined): number {
@@ -261,7 +262,8 @@ export function qvSyncPeriodsToSchemes(
     if (follow(entry, period, scheme) && saved) scheme.issuedAt = now;
     taken.add(scheme);
   }
-  entry.schemes = entry.schemes?.filter((s) => !s.fromPeriod || s.fromNew || taken.has(s)) ?? [];
+  entry.schemes =
+    entry.schemes?.filter((s) => !s.fromPeriod || s.fromNew || isForDates(s) || taken.has(s)) ?? [];
   if (!archManualScheme(entry)) delete entry.manualScheme;
   return taken.size;
 }

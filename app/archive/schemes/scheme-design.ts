@@ -70,10 +70,11 @@ export function designToEdit(scheme: TimingScheme, entry: ArchiveEntry): SpotDes
 }
 
 /** The same for a scheme that belongs to no period. */
-function ownDesignOf(scheme: TimingScheme, { plan }: ArchiveEntry): SpotDesign | undefined {
+export function ownDesignOf(scheme: TimingScheme, { plan }: ArchiveEntry): SpotDesign | undefined {
   const saved = scheme.snapshot;
   if (isOwnScheme(scheme)) return plan ?? saved ?? undefined;
-  if (!plan || !saved?.arms) return inItsCycle(plan, scheme) ?? saved ?? undefined;
+  if (!saved?.arms) return inItsCycle(plan, scheme) ?? saved ?? undefined;
+  if (!plan?.arms) return saved;
   const { type, mode, waitArea, median, chanIsle } = plan;
   const design = { ...saved, type, mode, waitArea, median, chanIsle, ...lanesWithFlowsOf(plan, saved) };
   followApproaches(design, saved);

@@ -16,6 +16,10 @@ const DAY = 1440;
 const modeOf = ({ dateMode, days }: SchemeWindow): DateModeKey =>
   dateMode || (days && days !== 'all' ? days : 'daily');
 
+/** Whether it holds on single dates, as no period can. */
+export const isForDates = ({ dateMode, days }: SchemeWindow): boolean =>
+  dateMode === 'custom' && days !== 'custom';
+
 /** The chosen dates of a window. One for other days may keep some that don't count. */
 export const datesOf = (w: SchemeWindow): readonly string[] => (modeOf(w) === 'custom' && w.dates) || [];
 

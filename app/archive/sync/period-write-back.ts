@@ -193,6 +193,20 @@ function flowsOf(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign)
   return flows;
 }
 
+/** Gives a period all that a design is timed by, but for its traffic. */
+export function takeSettings(period: ArchivePeriod, design: SpotDesign): void {
+  period.timing = { ...period.timing };
+  for (const key of TIMING_KEYS) period.timing[key] = num(design[key], period.timing[key]);
+  const algo = design.algo || period.algo || 'webster';
+  period.algo = algo === 'shortest' ? 'min' : algo;
+  const C = Math.max(0, Math.round(num(design.manualC)));
+  Object.assign(period, C ? { cycleMode: 'custom', cycleBy: 'user', C } : { cycleMode: 'auto', C: '' });
+  const own = design.__archCustomPhases;
+  if (!own?.length) period.phaseMode = 'auto';
+  else if (!same(own, phasesOfPeriod(period)))
+    Object.assign(period, { phaseMode: 'custom', customPhases: structuredClone(own) });
+}
+
 /**
  * The one way from a design into a period, which was `opened` as another one. Everything that was entered is kept; where it
  * can't be timed, the period's last scheme runs on, and the reason is told.
@@ -214,16 +228,7 @@ export function writePeriod(
   const mayBeTyped = !opened || isTyped(design, opened, isLeft);
   const take = () => {
     entry.periodFlow = { ...entry.periodFlow, [period.name]: flows };
-    period.timing = { ...period.timing };
-    for (const key of TIMING_KEYS) period.timing[key] = num(design[key], period.timing[key]);
-    const algo = design.algo || period.algo || 'webster';
-    period.algo = algo === 'shortest' ? 'min' : algo;
-    const C = Math.max(0, Math.round(num(design.manualC)));
-    Object.assign(period, C ? { cycleMode: 'custom', cycleBy: 'user', C } : { cycleMode: 'auto', C: '' });
-    const own = design.__archCustomPhases;
-    if (!own?.length) period.phaseMode = 'auto';
-    else if (!same(own, phasesOfPeriod(period)))
-      Object.assign(period, { phaseMode: 'custom', customPhases: structuredClone(own) });
+    takeSettings(period, design);
   };
   editPeriod(entry, period, take, mayBeTyped);
   const why = isTimed(res) ? '' : whyUntimed(res);

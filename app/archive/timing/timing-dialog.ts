@@ -15,6 +15,7 @@ import { addPeriod, removePeriod, renamePeriod, separatePeriods } from '../perio
 import { archiveEntryPeriods, archTimingSeed } from '../periods/periods.ts';
 import { refusedTime, settleTimes, timeOfDay, timesProblem } from '../periods/times.ts';
 import { outdatedNote } from '../schemes/period-schemes.ts';
+import { tiePlans } from '../sync/filed-plans.ts';
 import { isOpenJunction } from '../sync/junction-change.ts';
 import { savePeriods } from '../sync/period-write-back.ts';
 import { open, openEntry, periodAt, periodNow, TIMING_DIALOG, VIEW_DIALOG } from './open-periods.ts';
@@ -59,6 +60,7 @@ const operations = {
   archiveOpenTiming(id: string): void {
     const entry = state.spotLedger.find((e) => e.id === id);
     if (!entry || !isOwn(entry)) return;
+    tiePlans(entry);
     for (const period of archiveEntryPeriods(entry)) archTimingSeed(period, entry.plan);
     separatePeriods(entry);
     for (const period of entry.periods!) settleTimes(period);

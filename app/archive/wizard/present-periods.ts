@@ -18,6 +18,7 @@ import { placeMovements } from '../periods/lane-flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod } from '../periods/period-plan.ts';
 import { isTyped } from '../periods/typed-traffic.ts';
+import { tiePlans } from '../sync/filed-plans.ts';
 import { designBefore, designIn, laneFlows } from './wizard-periods.ts';
 import { type ArchWizPeriod, type ArchWizState, lanesOf, scheduleOf, wizPeriodOf } from './wizard-state.ts';
 
@@ -111,6 +112,7 @@ function makeRoom(w: ArchWizState, { name }: ArchivePeriod): void {
 /** Takes over what has changed of the entry's periods, as far as the user has left them alone. True when anything has. */
 export function followPeriods(w: ArchWizState, found: ArchiveEntry): boolean {
   const entry = structuredClone({ ...found, schemes: found.schemes ?? [] });
+  tiePlans(entry);
   separatePeriods(entry);
   const { periods = [] } = entry;
   const keys = periods.map(periodKey);

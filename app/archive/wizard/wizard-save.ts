@@ -8,9 +8,10 @@ import { freshId, periodKey, setKey } from '../../core/model/identity.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { isRedrawn } from '../periods/common-timing.ts';
-import { separatePeriods } from '../periods/period-edits.ts';
+import { dropPlan, separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
+import { tiePlans } from '../sync/filed-plans.ts';
 import { restingFlows, takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { isTypedIn, isUntouched } from './present-periods.ts';
 import { designBefore, designFor, designIn } from './wizard-periods.ts';
@@ -27,6 +28,7 @@ function hoursToWrite(hours: Hours, present: ArchivePeriod, before: ArchivePerio
 
 /** Puts the wizard's periods and lanes into an entry. Tells which periods could not be timed. */
 export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
+  tiePlans(entry);
   separatePeriods(entry);
   const former = entry.plan;
   takeLanes(entry, w.design);
@@ -40,6 +42,7 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
     free.delete(own);
     return { key, own, flows: entry.periodFlow?.[own.name], plan: planOfPeriod(entry, own) };
   });
+  for (const period of free) dropPlan(entry, period);
   const touched: [ArchWizPeriod, ArchivePeriod][] = [];
   const periodFlow: [string, PeriodFlow][] = [];
   const periods = w.periods.map((p, i) => {

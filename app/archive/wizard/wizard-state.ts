@@ -15,6 +15,7 @@ import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { settleTimes } from '../periods/times.ts';
+import { tiePlans } from '../sync/filed-plans.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
 type ArmLaneFlows = Record<ArmRef, number[]>;
@@ -159,11 +160,9 @@ export function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWiz
 export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
   const design = normaliseDesign({ ...spotDefault(), ...structuredClone(entry.plan) });
   const [lat, lng] = positionOf(entry) ?? positionOf(entry.plan) ?? [null, null];
-  const { periods: own, periodFlow } = structuredClone({
-    periods: entry.periods,
-    periodFlow: entry.periodFlow,
-  });
-  const full = { ...entry, periods: own, periodFlow, plan: design };
+  const { periods: own, periodFlow, schemes } = entry;
+  const full = { ...entry, ...structuredClone({ periods: own, periodFlow, schemes }), plan: design };
+  tiePlans(full);
   separatePeriods(full);
   const stored = full.periods?.length ? full.periods : [newPeriod('全天')];
   const periods = stored.map((period) => wizPeriodOf(full, period));

@@ -7,7 +7,12 @@ import { archPeriodArmList } from '../../archive/periods/approaches.ts';
 import { archPeriodArmMoves, MOVEMENTS } from '../../archive/periods/flows.ts';
 import { separatePeriods } from '../../archive/periods/period-edits.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
-import { archiveEntryPeriods, archTimingOf, newPeriod } from '../../archive/periods/periods.ts';
+import {
+  archiveEntryPeriods,
+  archivePeriodsDefault,
+  archTimingOf,
+  newPeriod,
+} from '../../archive/periods/periods.ts';
 import { settleTimes } from '../../archive/periods/times.ts';
 import { isOwnScheme } from '../../archive/schemes/period-schemes.ts';
 import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
@@ -15,6 +20,7 @@ import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { renumberEntry } from '../../archive/sync/approach-numbers.ts';
 import { uniteLanes } from '../../archive/sync/design-arrival.ts';
+import { tiePlans } from '../../archive/sync/filed-plans.ts';
 import { editCommon, editPeriod, followLanes, takeLanes } from '../../archive/sync/period-write-back.ts';
 import { renewPlans } from '../../archive/sync/redrawn.ts';
 import {
@@ -403,12 +409,23 @@ const FIGURES = ['C', 'delay', 'los', 'planSig'];
 /** As whoever opens it writes it down: that is no edit. */
 const fullDesign = (plan: SpotDesign): SpotDesign => normaliseDesign(structuredClone(plan));
 
-/** Where one side has periods, the others have at least the usual ones, which nobody has written down there. */
-function comparable({ plan, ...rest }: ArchiveEntry, hasPeriods: boolean): ArchiveEntry {
-  const entry = structuredClone(rest);
-  if (hasPeriods && !entry.periods?.length) archiveEntryPeriods(entry);
+const USUAL = archivePeriodsDefault().map(periodKey);
+
+/**
+ * An entry as whoever opens its periods writes it down. Where one side has got the `usual` ones since, the others have them
+ * too, beside those of the plans that somebody has filed there.
+ */
+function comparable({ plan, ...rest }: ArchiveEntry, usual: boolean): ArchiveEntry {
+  const entry: ArchiveEntry = { ...structuredClone(rest), ...(plan && { plan: fullDesign(plan) }) };
+  tiePlans(entry);
+  const { periods: own = [], schemes = [] } = entry;
+  if (usual && own.every(({ id }) => schemes.some((filed) => archSchemeKey(filed) === id))) {
+    const names = own.map(({ name }) => name.trim());
+    const others = archiveEntryPeriods(Object.assign(entry, { periods: [] }));
+    entry.periods = [...own, ...others.filter(({ name }) => !names.includes(name))];
+  }
   separatePeriods(entry);
-  return plan ? { ...entry, plan: fullDesign(plan) } : entry;
+  return entry;
 }
 
 /** A design that one side has stays as it is stored there. */
@@ -427,8 +444,10 @@ function byIssue(sides: Sides<ArchiveEntry>): Sides<ArchiveEntry> {
 }
 
 export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
-  const hasPeriods = [versions.base, versions.mine, versions.theirs].some(({ periods }) => periods?.length);
-  const sides = within(versions, (entry) => comparable(entry, hasPeriods));
+  const hasUsual = ({ periods = [] }: ArchiveEntry): boolean =>
+    periods.some((period) => USUAL.includes(periodKey(period)));
+  const usual = !hasUsual(versions.base) && [versions.mine, versions.theirs].some(hasUsual);
+  const sides = within(versions, (entry) => comparable(entry, usual));
   const isRedrawn = uniteRoads(sides);
   uniteApproaches(sides);
   const merged = mergeFields(sides, {

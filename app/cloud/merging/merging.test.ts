@@ -3,10 +3,16 @@ import { expect, test } from 'vitest';
 import { archPeriodArmMoves, setMovementFlow } from '../../archive/periods/flows.ts';
 import { addPeriod, removePeriod, renamePeriod } from '../../archive/periods/period-edits.ts';
 import { designOfPeriod, planOfPeriod } from '../../archive/periods/period-plan.ts';
-import { archiveEntryPeriods } from '../../archive/periods/periods.ts';
-import { isOwnScheme, putOwnScheme, qvEnsureAllDayScheme } from '../../archive/schemes/period-schemes.ts';
+import { archiveEntryPeriods, newPeriod } from '../../archive/periods/periods.ts';
+import {
+  isOwnScheme,
+  putOwnScheme,
+  qvEnsureAllDayScheme,
+  schemeTiming,
+} from '../../archive/schemes/period-schemes.ts';
 import { designOfScheme } from '../../archive/schemes/scheme-design.ts';
 import { issueTo } from '../../archive/sync/arterial-scheme.ts';
+import { tiePlans } from '../../archive/sync/filed-plans.ts';
 import { completeRecord } from '../../archive/sync/line-timing.ts';
 import {
   editCommon,
@@ -205,6 +211,56 @@ test('the usual periods of a junction, which both machines have filled in, are t
       '平峰',
       '晚高峰',
     ]);
+});
+
+test('plans that were filed on one machine stay beside what was filed or entered on another', () => {
+  const { periods, periodFlow, schemes, ...rest } = junction();
+  const base = read({ ...rest, schemes: [] });
+  const filing = (...names: string[]): ArchiveEntry => {
+    const entry = structuredClone(base);
+    for (const [i, name] of names.entries()) {
+      const design = structuredClone(entry.plan!);
+      design.arms.N.lanes[0].q = 100 + name.length + i;
+      const timing = schemeTiming(design, solveAsSet(design));
+      const window = { name, start: `0${i}:00`, end: `0${i + 1}:00` };
+      entry.schemes!.push({ ...timing, ...window, id: `SC_${names}_${i}`, fromNew: true, source: 'self' });
+      tiePlans(entry);
+    }
+    return entry;
+  };
+  const entered = structuredClone(base);
+  const [, noon] = archiveEntryPeriods(entered);
+  editPeriod(entered, noon, () => setMovementFlow(entered, noon, 'N', 'T', 333));
+  savePeriods(entered);
+  const wholeDay = structuredClone(base);
+  wholeDay.periods = [{ ...newPeriod('全天'), id: 'x' }];
+  const dayOf = ({ periods, schemes }: ArchiveEntry) => [
+    periods!.map(({ name, start }) => `${name} ${start}`).toSorted(),
+    schemes!
+      .filter(({ fromNew }) => fromNew)
+      .map(({ name, start }) => `${name} ${start}`)
+      .toSorted(),
+  ];
+  for (const [one, other, days, plans] of [
+    [filing('夜间'), filing('早高峰'), ['夜间 00:00', '早高峰 00:00'], ['夜间 00:00', '早高峰 00:00']],
+    [filing('夜间'), wholeDay, ['全天 00:00', '夜间 00:00'], ['夜间 00:00']],
+    [
+      filing('夜间', '施工'),
+      entered,
+      ['夜间 00:00', '平峰 09:00', '施工 01:00', '早高峰 07:00', '晚高峰 17:00'],
+      ['夜间 00:00', '施工 01:00'],
+    ],
+  ] as const)
+    for (const [early, late] of [
+      [one, other],
+      [other, one],
+    ]) {
+      const merged = merge('point', base, read(early), read(late));
+      expect(dayOf(merged)).toEqual([days.toSorted(), plans.toSorted()]);
+      for (const side of [one, other])
+        for (const [name, flows] of Object.entries(side.periodFlow ?? {}))
+          expect(merged.periodFlow![name], name).toMatchObject(flows);
+    }
 });
 
 test('what two machines have entered for one approach stays, and the junction has one plan of its own', () => {

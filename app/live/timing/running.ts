@@ -17,6 +17,7 @@ import {
   planAt,
   type RunningPlan,
 } from '../../archive/schemes/running.ts';
+import { periodOf } from '../../archive/schemes/scheme-design.ts';
 import { archiveLatestScheme } from '../../archive/schemes/schemes.ts';
 import { clockText } from '../../archive/schemes/windows.ts';
 import { namesLine } from '../../archive/sync/line-timing.ts';
@@ -28,7 +29,7 @@ import { spotSolveOf } from '../../core/junction/solver.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond, resultInSlices } from '../../core/kit/time.ts';
 import { heedRecords, outdated, settle } from '../../core/kit/views.ts';
-import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num, sum } from '../../core/model/numbers.ts';
@@ -113,6 +114,16 @@ function judged(design: SpotDesign, { phases, C }: PhaseTiming): HcmResult {
   return spotHcm({ ...res, Cact: C });
 }
 
+/**
+ * The periods whose traffic a junction may have at a moment: that which the clock says, and that of the plan which runs by it.
+ * Where somebody has filed the plan by hand, its own comes first.
+ */
+function periodsMet(entry: ArchiveEntry, { scheme, pinned }: RunningPlan, at: Date): ArchivePeriod[] {
+  const own = scheme && !pinned ? periodOf(entry, scheme) : undefined;
+  const covering = periodCovering(entry.periods, at);
+  return (scheme?.fromNew ? [own, covering] : [covering, own]).filter((period) => !!period);
+}
+
 interface TimedLine extends GoverningLine {
   timing: () => PhaseTiming;
 }
@@ -189,8 +200,7 @@ const operations = {
     const running = qv.qvRunsNow(entry, at);
     const { scheme, C, phases } = running;
     if (!C || !phases.list.length || (scheme && isOutdated(entry, scheme))) return null;
-    const covering = periodCovering(entry.periods, at);
-    const period = covering && archPeriodHasFlow(entry, covering) ? covering : undefined;
+    const period = periodsMet(entry, running, at).find((own) => archPeriodHasFlow(entry, own));
     const design = period || hasTraffic(entry) ? designOf(entry, period) : undefined;
     if (!hasLanes(design)) return null;
     const hcm = judged(design, running);
