@@ -376,6 +376,63 @@ test('what is done in one window hits what it shows, whatever another has delete
   await meet();
 });
 
+test('edits that were given up in one window come back from no other', async ({ open }) => {
+  const { page, url } = await open({ work: { spotLedger: [entry('红旗路口', 0), entry('民生路口', 1)] } });
+  const windows = [page];
+  const openWindow = async (): Promise<void> => {
+    const other = await page.context().newPage();
+    await other.goto(url);
+    windows.push(other);
+  };
+  const optimise = (window: Page, id: string) => window.evaluate((id) => qv.openSpotFromLedger(id), id);
+  const shown = (window: Page): Promise<unknown[]> =>
+    window.evaluate(() => {
+      const { name, manualC, yellow, arms } = qv.spotEnsure();
+      return [name, manualC, yellow, arms.E.lanes[0].q];
+    });
+  const show = async (...design: unknown[]): Promise<void> => {
+    for (const window of windows) await expect.poll(() => shown(window)).toEqual(design);
+  };
+  const type = async (label: string, value: string): Promise<void> => {
+    await page.getByLabel(label).first().fill(value);
+    await page.getByLabel(label).first().press('Enter');
+  };
+
+  await openWindow();
+  for (const window of windows) await optimise(window, '红旗路口');
+  const saved = await shown(page);
+  await type('人工指定周期', '111');
+  await page.locator('#spotDiagram .sp-lane-ic[data-arm="E"]').first().click();
+  await page.locator('#spotPopFlow').fill('777');
+  await page.locator('#spotLanePop').getByRole('button', { name: '保存' }).click();
+  await show('红旗路口', 111, 3, 777);
+  await button(page, '← 返回路口列表').click();
+  await button(page, '不保存离开').click();
+  await show(...saved);
+  await atRest(() => Promise.all(windows.map(shown)));
+  await show(...saved);
+
+  // By way of another junction, also where a window has opened meanwhile.
+  await optimise(page, '红旗路口');
+  await type('人工指定周期', '112');
+  await openWindow();
+  await show('红旗路口', 112, 3, 70);
+  await optimise(page, '民生路口');
+  await button(page, '不保存离开').click();
+  await atRest(() => Promise.all(windows.map(shown)));
+  await windows[1].evaluate(() => {
+    qv.spotEnsure().yellow = 4;
+  });
+  await optimise(page, '红旗路口');
+  // What is typed there stays.
+  await show('红旗路口', 0, 4, 70);
+  await optimise(page, '红旗路口');
+  await button(page, '不保存离开').click();
+  await show(...saved);
+  await atRest(() => Promise.all(windows.map(shown)));
+  await show(...saved);
+});
+
 /** Gives a window a log of its own, whose writing is held up until `goOn`: before that it writes nothing else. */
 const holdLog = (page: Page, name: string) =>
   page.addInitScript((name) => {

@@ -14,6 +14,7 @@ import type { Line, LineSchedule } from '../core/model/line.ts';
 import { loneApproach } from '../core/model/lone-approach.ts';
 import { same } from '../core/model/same.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
+import { openingOf } from '../core/work/keeper.ts';
 import { whenReady } from '../core/work/page.ts';
 import { type Signed, SPOT_FIELDS, savedFields } from '../core/work/saved-design.ts';
 import { keepAsSaved, type SavedLine, savedLines } from '../core/work/saved-lines.ts';
@@ -221,6 +222,7 @@ const operations = {
   qvSpotMarkSaved(): void {
     const s = qv.spotEnsure();
     s.__savedSig = qvSpotSigOf(s) || s.__savedSig;
+    openingOf(s);
   },
 
   qvLineDirty(line: Line | null = qv.qvCurLine()): boolean {

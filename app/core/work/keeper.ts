@@ -7,7 +7,7 @@ import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { arrived, heed, type Topic } from '../kit/views.ts';
 import type { SpotDesign } from '../model/spot.ts';
 import { Emptied, type Found, readOthers, renewLog, writeOnLeaving, writeParts } from './database.ts';
-import { type MergeEntry, takeOver } from './other-window.ts';
+import { designKey, type MergeEntry, noteLeft, takeOver } from './other-window.ts';
 import { type Changes, type ListName, type Part, partsOf, recordsBeside, type Texts } from './parts.ts';
 import { SEED_SKIP } from './seed-rules.ts';
 import { state } from './state.ts';
@@ -85,13 +85,16 @@ export function isReplaced(): boolean {
 }
 
 const newMark = (): string => Math.random().toString(36).slice(2);
-const openings = new WeakMap<object, string>();
+let opening = { of: '', mark: '' };
 
-/** Tells other windows that a design has been opened anew, and not edited to what it is now: then it has new approaches. */
-function openingOf({ arms }: SpotDesign): string {
-  const opening = openings.get(arms) ?? newMark();
-  openings.set(arms, opening);
-  return opening;
+/**
+ * Tells other windows that a design has been opened here in place of another one, and not edited to what it is now. To be
+ * asked at each opening: the other one may have been open for a moment only.
+ */
+export function openingOf(design: SpotDesign): string {
+  const of = designKey(design);
+  if (opening.of !== of) opening = { of, mark: newMark() };
+  return opening.mark;
 }
 
 function parts(): Part[] {
@@ -314,8 +317,13 @@ export function startKeeping(
   if (companion) tolerate('companion', () => companion!.begin(found.texts, origin, at));
   taken = sign || found.texts.get('taken') || '';
   begun = found.texts.get('begun') ?? newMark();
-  // The design is still open.
-  if (state.spot) openings.set(state.spot.arms, found.texts.get('opening') ?? newMark());
+  if (state.spot) {
+    // The design is still open.
+    opening = { of: designKey(state.spot), mark: found.texts.get('opening') ?? newMark() };
+    // What was typed in this window before it was loaded anew stays its own.
+    const [{ type }] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+    if (type !== 'reload') noteLeft(state.spot, state.spot);
+  }
   tell = onOutcome;
   heed((topics) => {
     for (const topic of topics) if (LISTS_OF[topic]) named.add(LISTS_OF[topic]);

@@ -167,11 +167,32 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts, mergeEntry
   }
 }
 
-/** Each period of a junction's day has its own: taken over, one would be saved as the other. */
+/** Each period of a junction's day has a design of its own: taken over, one would be saved as the other. */
+export const designKey = ({ name, __period, __scheme }: Partial<SpotDesign>): string =>
+  JSON.stringify([name, __period, __scheme]);
+
 function isSameDesign(mine: SpotDesign, theirs: SpotDesign): boolean {
   const [here, there] = [mine.__entry, theirs.__entry];
-  const part = ({ name, __period, __scheme }: SpotDesign) => JSON.stringify([name, __period, __scheme]);
-  return part(mine) === part(theirs) && (!here || !there || here === there);
+  return designKey(mine) === designKey(theirs) && (!here || !there || here === there);
+}
+
+/** What other windows have left in a design that is open here, by its approaches. */
+const leftThere = new WeakMap<object, Loose[]>();
+const halvesOf = ({ arms, ...fields }: Partial<SpotDesign>): Loose[] => [{ ...arms }, fields];
+
+/** Notes what another window has changed of the open design: it isn't typed here. */
+export function noteLeft({ arms }: SpotDesign, theirs: SpotDesign, was: Partial<SpotDesign> = {}): void {
+  const [before, now] = [was, theirs].map(halvesOf);
+  const news = now.map((half, i) =>
+    Object.keys({ ...before[i], ...half })
+      .filter((name) => !same(before[i][name], half[name]))
+      .map((name) => [name, structuredClone(half[name])]),
+  );
+  const known = leftThere.get(arms);
+  leftThere.set(
+    arms,
+    news.map((changes, i) => ({ ...known?.[i], ...Object.fromEntries(changes) })),
+  );
 }
 
 /**
@@ -182,9 +203,12 @@ function withTyped(mine: SpotDesign, theirs: SpotDesign): SpotDesign {
   // A new junction has never been saved.
   if (!mine.__savedSig) return theirs;
   const next = structuredClone(theirs);
-  const { arms = {}, ...saved } = savedFields(theirs);
-  merge(next.arms as Loose, arms as Loose, mine.arms as Loose);
-  merge(next as unknown as Loose, saved, Object.fromEntries(FIELDS.map((name) => [name, mine[name]])));
+  const saved = halvesOf(savedFields(theirs));
+  const typed = [{ ...mine.arms }, Object.fromEntries(FIELDS.map((name) => [name, mine[name]]))] as Loose[];
+  for (const [i, target] of [next.arms, next].entries()) {
+    merge(typed[i], { ...saved[i], ...leftThere.get(mine.arms)?.[i] }, saved[i]);
+    merge(target as unknown as Loose, saved[i], typed[i]);
+  }
   // What has been saved there comes with the junction's entry.
   return { ...next, __savedSig: mine.__savedSig };
 }
@@ -215,12 +239,15 @@ export function takeOver(
 
   const { spot } = readWork({ spot: readPart(theirs.get('design')) });
   known.delete('opening');
-  if (spot && state.spot && isSameDesign(state.spot, spot)) {
-    const was = (readPart(before.get('design')) ?? {}) as Partial<SpotDesign>;
+  const was = (readPart(before.get('design')) ?? {}) as Partial<SpotDesign>;
+  // One that was opened here a moment ago has to be told first: only the other window knows what is typed there.
+  const isTold = !was.arms || (!!state.spot && designKey(was) === designKey(state.spot));
+  if (spot && state.spot && isTold && isSameDesign(state.spot, spot)) {
     const next = theirs.has('opening') ? withTyped(state.spot, spot) : spot;
     // Their record stays: by it the page knows that the same design is open.
     merge(state.spot.arms as Loose, (was.arms ?? {}) as Loose, next.arms as Loose);
     merge(state.spot as unknown as Loose, was as Loose, { ...next, arms: was.arms });
+    noteLeft(state.spot, spot, was);
   } else known.delete('design');
   return known;
 }
