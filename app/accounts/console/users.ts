@@ -147,7 +147,7 @@ const operations = {
       qv.showToast('至少保留一个管理员账号', 'error');
       return;
     }
-    const question = `确认删除账号「${username}」？\n\n删除后会立即同步到云端，云端账号与密码一并永久删除、不可恢复，该账号在所有设备上都无法登录，其权限配置一并清除，此操作不可撤销。`;
+    const question = `确认删除账号「${username}」？\n\n删除后会立即同步到云端，云端账号与密码一并永久删除、不可恢复，该账号在所有设备上都无法登录，其权限配置一并清除，此操作不可撤销。\n\n其干线和方案此后只能在数据中心查看，无法打开；需要保留时请改用「停用」`;
     if (!confirm(question)) return;
     removeAccounts([id]);
     qv.savePlatform();
