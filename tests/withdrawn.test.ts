@@ -451,7 +451,13 @@ test('two desktops with an administrator of one name join a service: both keep t
   await b.page.reload();
   await signIn(b.page, 'admin', 'second-2');
   await told(b.page, '你的账号已改名为「admin2」');
+  await b.page.evaluate(() => {
+    const line = document.getElementById('cloudSyncTip')!;
+    const note = () => Object.assign(line.dataset, { said: `${line.dataset.said ?? ''}${line.textContent}` });
+    new MutationObserver(note).observe(line, { childList: true, characterData: true, subtree: true });
+  });
   expect(await work(b, 'admin2', 'second-2')).toEqual(['张杨路']);
+  expect(await b.page.locator('#cloudSyncTip').getAttribute('data-said')).not.toContain('属于账号');
   expect(await accountsAt(unit)).toEqual([
     ['u_a', 'admin', 'admin', true],
     ['u_b', 'admin2', 'user', true],

@@ -219,11 +219,11 @@ function isLent({ owner }: Session): boolean {
   return !!mark && mark !== owner.key && hasObjects() && !hasOwnWork();
 }
 
-function tellWork({ owner, cache }: Session): void {
+function tellWork(current: Session): void {
+  const { owner, cache } = current;
   const rows = cache.of(owner.key).filter(({ kind, deleted }) => kind !== 'config' && !deleted);
-  const mark = readEntry(OWNER);
-  if (!rows.length && mark && mark !== owner.key) {
-    tip(`云端同步：本机数据属于账号「${mark}」，未上传；当前账号暂无数据`);
+  if (!rows.length && isLent(current)) {
+    tip(`云端同步：本机数据属于账号「${readEntry(OWNER)}」，未上传；当前账号暂无数据`);
     return;
   }
   writeEntry(OWNER, owner.key);
