@@ -59,6 +59,9 @@ test('what an administrator does with an account counts on the next machine', as
   expect(await tryOut(b, '李岚', 'first-1')).toEqual(['monitor', 'spot']);
   await edit(a.page, 'u_2', { username: '李澜', displayName: '李工' });
   expect(await tryOut(b, '李岚', 'first-1')).toBe('bad_credential');
+  const refusals = (name: string) =>
+    ['first-1', 'wrong'].map((password) => (globalThis as Host).qv.qvCloudDropped(name, password));
+  expect(await b.page.evaluate(refusals, '李岚')).toEqual(['你的账号已改名为「李澜」，请用新用户名登录', '']);
   expect(await tryOut(b, '李澜', 'first-1')).toEqual(['monitor', 'spot']);
   await edit(a.page, 'u_2', { password: 'second-2' });
   expect(await tryOut(b, '李澜', 'first-1')).toBe('bad_credential');

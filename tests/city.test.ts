@@ -257,6 +257,8 @@ test('a user who is held to a region stays in it', async ({ open }) => {
     qv.page.__qvRegionLock = { province: '江苏省', city: '苏州市' };
     qv.onCityChange('苏州市');
   });
+  // The service has no more of a region for the account than this page.
+  await page.evaluate(() => qv.qvCloudPush().then(() => qv.qvCloudPull()));
   await openPicker(page);
   expect(await picker(page).locator('.cp-provinces button').allTextContents()).toEqual(['江苏省']);
   expect(await picker(page).getByText('全国').count()).toBe(0);

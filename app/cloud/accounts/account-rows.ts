@@ -64,7 +64,7 @@ export function recordIn(value: unknown): Record<string, unknown> | null {
   return isRecord(value) ? value : null;
 }
 
-function regionIn(value: unknown): Region | null {
+export function regionIn(value: unknown): Region | null {
   const region = recordIn(value);
   const [province, city] = [textOr(region?.province, ''), textOr(region?.city, '')];
   return province || city ? { province, city } : null;

@@ -7,6 +7,7 @@ import { settings } from '../../core/kit/settings.ts';
 import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import { same } from '../../core/model/same.ts';
 import type { AccountRow } from '../tables.ts';
+import { regionIn } from './account-rows.ts';
 import { backedUpUsers, dropFromBackup, writeBackup } from './backup.ts';
 import { giveWay, hasUnsent, join, noteEdits, takeBack } from './edits.ts';
 import { known, storeHere } from './known.ts';
@@ -75,7 +76,7 @@ function replace(
   if (lostNames.length) qv.showToast(lostNames.slice(0, 3).join('；') + more, 'error');
   if (!isChanged) return;
   attempt('qvApplyPageAccess');
-  if (!same(before?.region, qv.qvCurrentUser()?.region)) attempt('qvUmApplyRegion');
+  if (!same(regionIn(before?.region), regionIn(qv.qvCurrentUser()?.region))) attempt('qvUmApplyRegion');
   if (qv.qvIsAdmin()) attempt('qvUmRender');
 }
 
@@ -127,18 +128,28 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   refuse(merged.refused);
 }
 
-/** The account that this name and password opened here before it had to take another name. */
-export const renamedHere = (username: string, password: string): UserAccount | undefined =>
+/** The account that this name and password opened before it had another name: `names` tells which it has had. */
+export const renamedHere = (
+  username: string,
+  password: string,
+  names: (user: UserAccount) => readonly string[],
+): UserAccount | undefined =>
   storeHere().users.find(
-    (user) => user.madeAs && sameName(user.madeAs, username) && qv.qvCheckPwd(user, qvFw2hw(password)),
+    (user) => names(user).some((name) => sameName(name, username)) && qv.qvCheckPwd(user, qvFw2hw(password)),
   );
+
+/** What an account was called here before it had to make room for another one. */
+export const nameMadeAs = ({ madeAs }: UserAccount): readonly string[] => (madeAs ? [madeAs] : []);
 
 /**
  * Tells somebody that the password was set here without a network and gave way, or that his account has another name by now;
  * empty for any other.
  */
 export function droppedText(username: string, password: string): string {
-  const renamed = renamedHere(username, password);
+  const renamed = renamedHere(username, password, (user) => [
+    ...nameMadeAs(user),
+    ...qv.qvFormerNames(user.id),
+  ]);
   if (renamed) return `你的账号已改名为「${renamed.username}」，请用新用户名登录`;
   const { users } = known.read();
   const isDropped = storeHere().users.some((user) => {

@@ -15,7 +15,7 @@ import { whenReady } from '../../core/work/page.ts';
 import { removeIn, upsert } from '../connection.ts';
 import { CloudFailure } from '../failure.ts';
 import { qvRenameRow, qvTombRow } from './account-rows.ts';
-import { droppedText, leftovers, renamedHere } from './adopt.ts';
+import { droppedText, leftovers, nameMadeAs, renamedHere } from './adopt.ts';
 import { askFor, askForAll, hasReadAll } from './ask.ts';
 import { suppressBackup } from './backup.ts';
 import { heldBack, noteEdits, noteNames, plan, recordsToSend } from './edits.ts';
@@ -312,7 +312,7 @@ export function install(): void {
       if (!isIn) return false;
       noteSession();
       // Both may have the unit's initial password.
-      const other = renamedHere(name, password);
+      const other = renamedHere(name, password, nameMadeAs);
       if (other && other.id !== qv.qvCurrentUser()?.id)
         qv.toastAlso(
           `本机的「${other.madeAs}」已改名为「${other.username}」，那是你的账号时请用新用户名登录`,
