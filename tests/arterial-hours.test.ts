@@ -100,11 +100,12 @@ test('a morning, an evening and a holiday plan outlast loading, new dates, and a
     await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
     const offered = await question.getByLabel('方案名称').inputValue();
     const warned = (await question.locator('.banner.warn').allInnerTexts()).join();
+    const beside = (await question.locator('.banner.info').allInnerTexts()).join('；');
     if (name) await question.getByLabel('方案名称').fill(name);
     await question.getByRole('button', { name: '确定并保存' }).click();
     const replace = page.getByRole('button', { name: '仍要替换' });
     if (await replace.isVisible()) await replace.click();
-    return { offered, warned, said: await message(page) };
+    return { offered, warned, beside, said: await message(page) };
   };
   /** Another cycle makes another plan. */
   const plan = async (cycle: number, start: string, end: string, name: string) => {
@@ -174,9 +175,11 @@ test('a morning, an evening and a holiday plan outlast loading, new dates, and a
   await panel.getByLabel('移除 2026-12-23').click();
   await choose('2027-01-01');
   await choose('2027-01-02');
-  expect((await plan(120, '00:00', '23:59', '节日')).said).toContain(
+  const holiday = await plan(120, '00:00', '23:59', '节日');
+  expect(holiday.beside).toBe(
     '本干线此前下发的 07:00–09:00（周期 90s）、17:00–19:00（周期 90s）方案只在其余日期继续有效',
   );
+  expect(holiday.said).toContain(holiday.beside);
   expect([await day('2026-12-24'), await day('2027-01-01'), await day('2027-01-02')]).toEqual([
     [90, 0, 90],
     [120, 120, 120],

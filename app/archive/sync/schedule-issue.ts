@@ -144,6 +144,29 @@ function endedBy(
   return ended.join('、');
 }
 
+function goesOn(old: TimingScheme, scheme: TimingScheme): string {
+  if (before(old, scheme) < 0) return '继续有效，在其时段内优先运行';
+  // A plan for certain days runs before one for every day, also where that is made for a peak.
+  const isOtherDays = isWithin(old, scheme) && windowLength(old) <= windowLength(scheme);
+  return isOtherDays ? '只在其余日期继续有效' : '在其余时段继续有效';
+}
+
+/** The line's other plans that go on, of those whose hours an issue shares, in words. */
+function besideOf(line: Line, junctions: readonly JunctionIssue[]): string[] {
+  const staying = stayingBeside(junctions);
+  const others = junctions.flatMap(({ entry: { schemes = [] }, scheme }) => {
+    const isOver = replacedBy(scheme, staying);
+    return schemes
+      .filter(isIssuedBy(line))
+      .filter((old) => !isOver(old) && qvSchemeSameWindow(old, scheme))
+      .map((old) => ({ text: schemeText(old), how: goesOn(old, scheme) }));
+  });
+  return [...groupBy(others, ({ how }) => how)].map(([how, plans]) => {
+    const texts = new Set(plans.map(({ text }) => text));
+    return `本干线此前下发的 ${[...texts].join('、')}方案${how}`;
+  });
+}
+
 const isForAll = ({ start, end }: LineSchedule): boolean => !!start && !!end;
 export const issueFor = (schedule: LineSchedule) => (isForAll(schedule) ? inLineHours : inOwnHours);
 
@@ -191,23 +214,29 @@ export function endOfAllDay(line: Line): string {
   return isAllDay ? '' : '此前全天运行，此后其余时间不再按本干线运行';
 }
 
-/** Whether saving a line now would issue anything, what is lacking for that, and what it would end, in words. */
-export function issueOutlook(line: Line): { issues: boolean; lacks: string; ends: string } {
+interface IssueOutlook {
+  issues: boolean;
+  lacks: string;
+  ends: string;
+  beside: string[];
+}
+
+/** Whether saving a line now would issue anything, what is lacking for that, what it would end, and what goes on, in words. */
+export function issueOutlook(line: Line): IssueOutlook {
   const schedule = qv.qvLineSchedule(line);
   const followers = followersOf(line);
-  const ends = () => endedBy(line, known(followers), issueFor(schedule)(line, known(followers)));
-  if (isForAll(schedule)) {
-    const lacks = lacksTime(schedule);
-    return { issues: !lacks, lacks, ends: lacks ? '' : ends() };
-  }
-  const issues = followers.some(({ it }) => hasOwnHours(it));
-  return { issues, lacks: lacksHours(followers), ends: ends() };
+  const lacks = isForAll(schedule) ? lacksTime(schedule) : lacksHours(followers);
+  const issues = isForAll(schedule) ? !lacks : followers.some(({ it }) => hasOwnHours(it));
+  const junctions = issues ? issueFor(schedule)(line, known(followers)) : [];
+  const ends = endedBy(line, known(followers), junctions);
+  return { issues, lacks, ends, beside: besideOf(line, junctions) };
 }
 
 /** All junctions of a line keep the same ones of its former plans, or some would go on with a plan that is gone. */
 function issueAll(line: Line, followers: readonly Follower[], junctions: readonly JunctionIssue[]): number {
   if (!junctions.length) return 0;
   const ended = endedBy(line, known(followers), junctions);
+  const beside = besideOf(line, junctions);
   const staying = stayingBeside(junctions);
   const replaced = junctions.flatMap(({ it, entry, scheme }) => {
     const own = issueTo(entry, scheme, staying);
@@ -216,24 +245,9 @@ function issueAll(line: Line, followers: readonly Follower[], junctions: readonl
   });
   changed('archive');
   if (ended) qv.toastAlso(`本干线此前下发的 ${ended}方案就此结束`);
-  tellBeside(line, junctions[0].entry);
+  for (const text of beside) qv.toastAlso(text);
   qv.qvSchemeReplacedModal(replaced, line.name);
   return junctions.length;
-}
-
-/** The line's other plans whose hours the one that was just issued shares. */
-function tellBeside(line: Line, entry?: ArchiveEntry): void {
-  const issued = entry?.schemes?.filter(isIssuedBy(line)) ?? [];
-  const last = issued.at(-1);
-  const others = issued.filter((s) => s !== last && qvSchemeSameWindow(s, last!));
-  const goesOn = (s: TimingScheme): string => {
-    if (before(s, last!) < 0) return '继续有效，在其时段内优先运行';
-    // A plan for certain days runs before one for every day, also where that is made for a peak.
-    const isOtherDays = isWithin(s, last!) && windowLength(s) <= windowLength(last!);
-    return isOtherDays ? '只在其余日期继续有效' : '在其余时段继续有效';
-  };
-  for (const [how, plans] of groupBy(others, goesOn))
-    qv.toastAlso(`本干线此前下发的 ${plans.map(schemeText).join('、')}方案${how}`);
 }
 
 const operations = {

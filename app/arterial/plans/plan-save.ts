@@ -72,14 +72,15 @@ function issueNote(line: Line): Markup {
   const issued = issuedWindow(line);
   if (!issued)
     return html`<p class="tip">干线已关闭「配置完成后自动保存到路口台账」，本次不下发运行时段。</p>`;
-  const { issues, lacks, ends } = issueOutlook(line);
+  const { issues, lacks, ends, beside } = issueOutlook(line);
   const warnings = [
     lacks,
     ends && `本干线此前下发的 ${ends}方案将就此结束`,
     issues && endOfAllDay(line),
   ].filter(Boolean);
   return html`${issues && html`<p class="tip">配时将按以下运行时段下发到路口台账：<b>${issued}</b>。如需改动，请先在「优化参数」或「干线详情」中设置。</p>`}
-    ${warnings.map((text) => html`<p class="banner warn">⚠ ${text}</p>`)}`;
+    ${warnings.map((text) => html`<p class="banner warn">⚠ ${text}</p>`)}
+    ${beside.map((text) => html`<p class="banner info">${text}</p>`)}`;
 }
 
 function form(line: Line, name: string, back: number): Markup {
