@@ -95,3 +95,76 @@ test('a field whose change was refused shows again what holds, and a closed dial
   await draw(page, [{ id: 'a', speed: 40 }]);
   expect(await note.inputValue()).toBe('');
 });
+
+test('what is clicked or chosen right after typing counts, beside what was typed', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.openLineDetail();
+    qv.ldSetPhaseMode(0, 'custom');
+  });
+  const row = page.locator('#ldBody .ld-card').first().locator('tbody tr').first();
+  const coordinated = row.getByLabel('协调相位');
+  const allDay = page.locator('#qvSchedBoxLd').getByText('全天(24:00)');
+  /** Types a time for the first phase, goes on elsewhere, and tells what holds then. */
+  const after = async (seconds: number, next: () => Promise<unknown>) => {
+    await row.getByLabel('相位时间').fill(String(seconds));
+    await next();
+    const [{ k, time, coord }] = await page.evaluate(() => qv.qvCurLine().intersections[0].phases);
+    return [k, time, coord, await allDay.locator('input').isChecked()];
+  };
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const choose = () =>
+    row
+      .getByRole('combobox')
+      .click()
+      .then(() => press('ArrowDown', 'Enter'));
+
+  expect(await after(31, () => coordinated.click())).toEqual(['ew_str', 31, false, false]);
+  expect(await after(32, () => allDay.click())).toEqual(['ew_str', 32, false, true]);
+  expect(await after(33, () => press('Shift+Tab', 'Space'))).toEqual(['ew_str', 33, true, true]);
+  expect(await after(34, choose)).toEqual(['ns_str', 34, false, true]);
+  expect(await after(35, () => row.getByRole('button', { name: '下移' }).click())).toEqual([
+    ...['ew_left', 25, false, true],
+  ]);
+  // A box that closes with what was typed shows what counts.
+  await page.evaluate(() => {
+    qv.qvCurLine().intersections[0].phaseMode = 'system';
+  });
+  expect(await after(36, () => coordinated.click())).toEqual(['ew_left', 36, false, true]);
+  expect([await coordinated.isDisabled(), await coordinated.isChecked()]).toEqual([true, false]);
+});
+
+test('an overlap that is clicked right after typing a cycle is the one that is adopted', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    const times = { ew_str: 40, ew_left: 15, ns_str: 25, ns_left: 20 };
+    for (const it of qv.qvCurLine().intersections)
+      it.phases = Object.entries(times).map(([k, time]) => ({ k, time, coord: k === 'ew_str' }));
+    qv.switchTab('config');
+    qv.configShowDetail();
+  });
+  /** Begins with 110 s, types another cycle, and clicks on a control of a junction. */
+  const after = async (cycle: number, i: number, control: string) => {
+    await page.evaluate(() => {
+      qv.clearAllOverlapChoices();
+      qv.onCommonCycleChange(110);
+    });
+    await page.locator('#cycleSingle').fill(String(cycle));
+    await page.locator('#cfgSolOverlap .ol-junction').nth(i).locator(control).click();
+    return page.evaluate((i) => {
+      const { commonCycle, intersections } = qv.qvCurLine();
+      return [commonCycle, intersections[i].overlapChoice, intersections[i].overlap];
+    }, i);
+  };
+  const option = '[data-key="down_after"]';
+  expect(await after(130, 2, `${option} input`)).toEqual([130, 'down_after', true]);
+  expect(await after(130, 2, `${option} label`)).toEqual([130, 'down_after', true]);
+  // So short a cycle doesn't offer it.
+  expect((await after(70, 2, `${option} input`)).slice(0, 2)).toEqual([70, undefined]);
+  expect((await after(70, 2, `${option} label`)).slice(0, 2)).toEqual([70, undefined]);
+  // With this cycle the system tries overlaps here, as the click asks for: it doesn't end that.
+  expect(await after(120, 1, '.ol-head input')).toEqual([120, undefined, true]);
+});

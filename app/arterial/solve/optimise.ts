@@ -277,11 +277,11 @@ const operations = {
     qv.showToast(`最小绿波带宽：${width}s（低于该值不视为全长贯通）`);
   },
 
-  toggleItOverlap(index: number): void {
+  toggleItOverlap(index: number, on?: boolean): void {
     const line = qv.qvCurLine();
     const it = line.intersections[index];
     if (!it) return;
-    it.overlap = !it.overlap;
+    it.overlap = on ?? !it.overlap;
     it.overlapTouched = true;
     delete it.trialBefore;
     if (!it.overlap) delete it.overlapChoice;

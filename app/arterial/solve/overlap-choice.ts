@@ -42,6 +42,9 @@ function keepingScroll(work: () => void): void {
   });
 }
 
+const offeredAt = (line: Line, solution: Solution, row: SolutionRow): string[] =>
+  candidateTrials(line, solution, row, state.minOverlapTime).map(({ cand }) => cand.key);
+
 const operations = {
   /** Solves the line after another choice: everywhere, or at these junctions alone. All others run what they ran. */
   recomputeAfterOverlapChoice(line: Line, message: string, at?: readonly number[]): void {
@@ -112,7 +115,10 @@ const operations = {
   setOverlapChoice(index: number, key: string): void {
     const line = qv.qvCurLine();
     const it = line.intersections[index];
-    if (!it) return;
+    const solution = qv.calculate();
+    const row = solution.rows[index];
+    // The panel follows a new cycle a frame later: what that no longer offers may still be clicked.
+    if (!row || !offeredAt(line, solution, row).includes(key)) return;
     adopt(it, key);
     line.overlapMode = 'manual';
     qv.recomputeAfterOverlapChoice(

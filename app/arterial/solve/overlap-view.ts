@@ -1,7 +1,7 @@
 /** The overlap trial panel: every arrangement of every junction, what it would cost, and which one is used. */
 
 import { delayPlain, delayText, waitAt } from '../../core/engine/index.ts';
-import { on } from '../../core/kit/events.ts';
+import { checked, on } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
@@ -34,7 +34,7 @@ function head(line: Line, manual: number): Markup {
 function candidateRow(line: Line, row: SolutionRow, entry: CandidateTrial, verdict: Markup | string): Markup {
   const { cand, trial, runs: used } = entry;
   const seconds = (len: number | undefined) => html`<td class="num">${Math.round(len ?? 0)}s</td>`;
-  return html`<tr class="${used && 'on'}">
+  return html`<tr data-key="${cand.key}" class="${used && 'on'}">
     <td title="${cand.label}">${phaseStrip(qv.qvNamedPhases(row.it, cand.phases), line)}</td>
     <td class="num">${trial ? delayText(waitAt(trial.upWin, trial.rUp)) : '—'}</td>
     <td class="num">${trial ? delayText(waitAt(trial.downWin, trial.rDn)) : '—'}</td>
@@ -68,7 +68,7 @@ function junctionBlock(line: Line, solution: Solution, row: SolutionRow, minOver
 
   return html`<div class="ol-junction">
     <div class="ol-head">
-      <label class="check"><input type="checkbox"${flag('checked', it.overlap)}${on('change', 'toggleItOverlap', row.i)}> <b>${row.i + 1}. ${junctionName(it, row.i)}</b></label>
+      <label class="check"><input type="checkbox"${flag('checked', it.overlap)}${on('change', 'toggleItOverlap', row.i, checked)}> <b>${row.i + 1}. ${junctionName(it, row.i)}</b></label>
       <span>当前：<b>${running.cand.label}</b> · 上行 ${delayPlain(waitAt(row.upWin, row.rUp))} · 下行 ${delayPlain(waitAt(row.downWin, row.rDn))}</span>
       ${badge}${row.manualChoice && html`<span class="tag warn">手动选择</span>`}
     </div>

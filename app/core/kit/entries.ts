@@ -13,7 +13,7 @@ export function typed({ target }: Pick<Event, 'target'>): void {
   if (target) unfinished.delete(target);
 }
 
-const isTick = (field: Field): field is HTMLInputElement =>
+export const isTick = (field: Field): field is HTMLInputElement =>
   field.type === 'checkbox' || field.type === 'radio';
 
 /** What a field shows, and what its markup says. */

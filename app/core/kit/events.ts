@@ -9,7 +9,7 @@
  */
 
 import { followPresses, meantAnother } from './double-click.ts';
-import { isUnfinished, typed, typing } from './entries.ts';
+import { isTick, isUnfinished, typed, typing } from './entries.ts';
 import { escapeHtml, Markup, waitForDrawing } from './markup.ts';
 import { attempt, callByName, type OpArgs, type OpName, type Registry, survived } from './registry.ts';
 import { REMOVING } from './removing.ts';
@@ -178,6 +178,14 @@ function arrive(): void {
   for (const run of waiting.splice(0)) run();
 }
 
+/** A tick is set before its click is told, and reported after it: the redraw in between leaves it as it was set. */
+function arriveByClick({ target }: Event): void {
+  const tick = target instanceof HTMLInputElement && isTick(target) ? target : null;
+  const isSet = tick?.checked;
+  arrive();
+  if (tick && !tick.matches(':disabled')) tick.checked = !!isSet;
+}
+
 const isTextField = (el: Element): boolean =>
   el instanceof HTMLTextAreaElement ||
   (el instanceof HTMLInputElement && !['checkbox', 'radio', 'range', 'file', 'color'].includes(el.type));
@@ -193,7 +201,7 @@ function followFocus(root: Document): void {
   on('pointerdown', () => {
     leaving = 'by press';
   });
-  on('click', arrive);
+  on('click', arriveByClick);
   on('pointerup', arriveSoon);
   on('pointercancel', arriveSoon);
 }
