@@ -2,7 +2,9 @@
 
 import {
   MIN_PHASE,
+  phaseTime,
   qvScaleTimesToC,
+  shareCycle,
   solutionFits,
   solvedTurned,
   soundCycle,
@@ -15,8 +17,16 @@ import { changed, outdated } from '../../core/kit/views.ts';
 import { courseOf } from '../../core/model/course.ts';
 import { junctionName, reverseJunctions } from '../../core/model/junction-list.ts';
 import { DESIGN_SPEED, FIELD_MAX, toDesignSpeed } from '../../core/model/limits.ts';
-import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
-import { clamp, sum } from '../../core/model/numbers.ts';
+import {
+  DIRECTIONS,
+  type Heading,
+  type Intersection,
+  type Line,
+  type OverlapArrangement,
+  type Phase,
+} from '../../core/model/line.ts';
+import { sum } from '../../core/model/numbers.ts';
+import { phaseServe } from '../../core/model/phase-serve.ts';
 import { DIR_OPPOSITE } from '../../core/model/phase-types.ts';
 import { settingsOf } from '../solve/optimise.ts';
 
@@ -53,7 +63,15 @@ type Batch = Record<(typeof BATCH)[number]['key'], number> &
 /** What the batch panel last applied; none until then. Its ticks stay, its values are the line's business. */
 let lastBatch: Batch | null = null;
 
-const coordinated = ({ phases }: Intersection): Phase | undefined => phases.find((p) => p.coord);
+const lasting = (phases: readonly Phase[]): number => sum(phases.map(phaseTime));
+
+/** The coordinated phases in which a direction has green; of both directions those that last longer. */
+function longerGreen({ phases }: Intersection, line: Line): Phase[] {
+  const marked = phases.filter((p) => p.coord);
+  const [up, down] = DIRECTIONS.map((dir) => marked.filter((p) => phaseServe(p.k, line, true)[dir]));
+  const longer = lasting(down) > lasting(up) ? down : up;
+  return longer.length ? longer : marked;
+}
 
 /** What all junctions have in common, as the panel shows it: applying what nobody has typed must change nothing. */
 function sharedValues(line: Line): Record<(typeof BATCH)[number]['key'], number | undefined> {
@@ -74,30 +92,36 @@ function sharedValues(line: Line): Record<(typeof BATCH)[number]['key'], number 
       line.downSpeed,
     ),
     gt: shared(
-      all.map((it) => coordinated(it)?.time),
+      all.map((it) => lasting(longerGreen(it, line)) || undefined),
       35,
     ),
   };
 }
 
 /**
- * Gives a junction's coordinated phase a time within the line's cycle, which the other phases fill in the proportion that
- * they had. Tells whether it could have all that was asked for.
+ * Scales a junction's coordinated phases together, until the longer of both directions has this green. The other phases fill
+ * the line's cycle in the proportion that they had. Tells whether it could have all that was asked for.
  */
 export function setGreen(it: Intersection, line: Line, seconds: number): boolean {
-  const phase = coordinated(it);
-  if (!phase) return false;
-  const others = it.phases.filter((p) => p !== phase);
+  const longer = longerGreen(it, line);
+  const former = lasting(longer);
+  const wanted = Math.round(seconds);
+  if (wanted === former) return true;
+  const others = it.phases.filter((p) => !p.coord);
+  if (!former || !others.length) return false;
+  const beside = it.phases.filter((p) => p.coord && !longer.includes(p));
   const C = soundCycle(line.commonCycle, line);
   const most = C - MIN_PHASE * others.length;
-  const wanted = Math.round(seconds);
-  const time = others.length ? clamp(wanted, MIN_PHASE, most) : C;
-  if (time !== phase.time) {
-    phase.time = time;
-    qvScaleTimesToC(others, C - time);
+  const green = Math.min(wanted, Math.floor((former * most) / (former + lasting(beside))));
+  const scaled = (p: Phase) => Math.max(MIN_PHASE, Math.floor((phaseTime(p) * green) / former));
+  const times = [...shareCycle(longer.map(phaseTime), green), ...beside.map(scaled)];
+  const coordinated = [...longer, ...beside];
+  if (coordinated.some((p, i) => p.time !== times[i])) {
+    for (const [i, p] of coordinated.entries()) p.time = times[i];
+    qvScaleTimesToC(others, C - sum(times));
     qv.ldTouchBase(it);
   }
-  return time === wanted;
+  return lasting(longer) === wanted;
 }
 
 export const greenLimits = (short: number): string =>
