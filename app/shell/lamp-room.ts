@@ -4,6 +4,7 @@ interface Foot {
   x: number;
   y: number;
 }
+type Part = Record<'left' | 'right' | 'top' | 'bottom', number>;
 
 /** From a lamp's foot, in pixels: the post with its badge, the seconds beside it, and the plate above. */
 export const LAMP_PARTS = {
@@ -35,24 +36,32 @@ export function crowdedLamps(feet: readonly Foot[]): boolean[] {
   return crowded;
 }
 
-/** The seconds as they are written, and the lamps of a post. */
-const NUMBER = { left: 14, right: 29, top: -43, bottom: -28 };
-const HEAD = { left: -11, right: 5, top: -50, bottom: -12 };
-
-/** Half covered, 16 would read as 1. */
-export function coveredSeconds(feet: readonly Foot[]): boolean[] {
+/** Whose own part meets that of another lamp at its right. */
+function meeting(feet: readonly Foot[], own: Part, its: Part): boolean[] {
   const order = feet.map((_, i) => i).sort((a, b) => feet[a].x - feet[b].x);
-  const covered = feet.map(() => false);
+  const met = feet.map(() => false);
   order.forEach((i, k) => {
     const { x, y } = feet[i];
-    for (let j = k + 1; j < order.length && !covered[i]; j++) {
+    for (let j = k + 1; j < order.length && !met[i]; j++) {
       const other = feet[order[j]];
-      if (other.x + HEAD.left >= x + NUMBER.right) break;
-      covered[i] =
-        other.x + HEAD.right > x + NUMBER.left &&
-        other.y + HEAD.top < y + NUMBER.bottom &&
-        other.y + HEAD.bottom > y + NUMBER.top;
+      if (other.x + its.left >= x + own.right) break;
+      met[i] =
+        other.x + its.right > x + own.left &&
+        other.y + its.top < y + own.bottom &&
+        other.y + its.bottom > y + own.top;
     }
   });
-  return covered;
+  return met;
 }
+
+/** The seconds as they are written, and the lamps of a post. */
+const SECONDS = { left: 14, right: 29, top: -43, bottom: -28 };
+const HEAD = { left: -11, right: 5, top: -50, bottom: -12 };
+/** The mark of an offset on its way, and the junction's number. */
+const MARK = { left: 13, right: 39, top: -22, bottom: -9 };
+const NUMBER = { left: -21, right: -2, top: -18, bottom: 1 };
+
+/** Half covered, 16 would read as 1. */
+export const coveredSeconds = (feet: readonly Foot[]): boolean[] => meeting(feet, SECONDS, HEAD);
+/** Lamps whose mark would lie on a neighbour's number. */
+export const coveringMarks = (feet: readonly Foot[]): boolean[] => meeting(feet, MARK, NUMBER);

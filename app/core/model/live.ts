@@ -118,6 +118,8 @@ export interface LiveMarkerOptions {
   noPhase?: boolean;
   /** Without the seconds beside them. */
   noSeconds?: boolean;
+  /** Without the mark of an offset on its way. */
+  noMark?: boolean;
   /** The whole popup, or the part of it that `statusSel` finds. */
   popup?: (state: LiveState | null) => Markup;
   statusSel?: string;

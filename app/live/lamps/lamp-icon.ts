@@ -20,7 +20,9 @@ const lampOf = (state: LiveState | null): keyof typeof QV_SEGCOL => state?.seg ?
 function iconTitle(context: LiveContext | null, state: LiveState | null): string {
   const name = context?.name ?? '';
   if (!state) return `${name} · 无配时方案`;
-  return `${name} · ${state.phase.label} ${SEGMENT_WORD[state.seg]} ${state.remain}s`;
+  const mark = glideMark(context, state);
+  const shift = mark && ` · ${mark}：相位差过渡中，第 ${mark.slice(1)} 周期`;
+  return `${name} · ${state.phase.label} ${SEGMENT_WORD[state.seg]} ${state.remain}s${shift}`;
 }
 
 /** The running cycle of a glide, as T1/2. */
@@ -65,12 +67,12 @@ export function lampIcon(
   options: LiveMarkerOptions,
   { arrow, remain: seconds }: ZoomMode,
 ): Markup {
-  const { badge, badgeColor = '#409eff', noPhase, noSeconds } = options;
+  const { badge, badgeColor = '#409eff', noPhase, noSeconds, noMark } = options;
   const remain = seconds && !noSeconds;
   const lit = lampOf(state);
   const glyph = arrow && !noPhase && state && qvPhaseStdGlyph(state.phase, 'currentColor', 9);
   const [top, height] = glyph ? [0, 84] : [34, 52];
-  const mark = remain && glideMark(context, state);
+  const mark = remain && !noMark && glideMark(context, state);
   return html`<div class="${iconClass(lit)}" style="color:${QV_SEGCOL[lit]}" title="${iconTitle(context, state)}"><svg width="60" height="${height}" viewBox="0 ${top} 64 ${90 - top}" aria-hidden="true">${
     glyph && html`${plate(14.5, 0.6, 35, 33.6)}<g transform="translate(17 2.2) scale(.25)">${glyph}</g>`
   }${LAMP_BOX}${

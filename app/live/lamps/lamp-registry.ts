@@ -6,7 +6,7 @@ import { isShown } from '../../core/kit/views.ts';
 import type { LampSegment, LiveContext, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
 import { qvPhaseStdKeyOf } from '../../core/phases/phase-key.ts';
-import { coveredSeconds, crowdedLamps } from '../../shell/lamp-room.ts';
+import { coveredSeconds, coveringMarks, crowdedLamps } from '../../shell/lamp-room.ts';
 import type { LatLngBounds, LatLngExpression, LeafletMap, Marker } from '../../shell/maps.ts';
 import { qvClockSec } from '../signal/clock.ts';
 import { qvLiveState } from '../signal/signal.ts';
@@ -32,7 +32,7 @@ let running = false;
 const mapOf = (marker: Marker): LeafletMap | null =>
   (marker as unknown as { _map?: LeafletMap | null })._map ?? null;
 
-type Crowd = Record<'noPhase' | 'noSeconds', Set<Marker>>;
+type Crowd = Record<'noPhase' | 'noSeconds' | 'noMark', Set<Marker>>;
 
 /** What all lamps of one refresh share. */
 interface Moment {
@@ -40,7 +40,7 @@ interface Moment {
   mode: ZoomMode;
   /** The part of each map that is in sight; null for hidden maps. */
   views: Map<LeafletMap, LatLngBounds | null>;
-  /** The lamps of each map without room for their phase, or for their seconds. */
+  /** The lamps of each map without room for their phase, their seconds, or the mark of a running shift. */
   crowds: Map<LeafletMap, Crowd>;
 }
 
@@ -66,7 +66,11 @@ function crowdOf({ crowds }: Moment, map: LeafletMap): Crowd {
     const markers = [...registrations.keys()].filter((other) => mapOf(other) === map);
     const feet = markers.map((other) => map.latLngToLayerPoint(other.getLatLng()));
     const those = (found: boolean[]) => new Set(markers.filter((_, i) => found[i]));
-    crowd = { noPhase: those(crowdedLamps(feet)), noSeconds: those(coveredSeconds(feet)) };
+    crowd = {
+      noPhase: those(crowdedLamps(feet)),
+      noSeconds: those(coveredSeconds(feet)),
+      noMark: those(coveringMarks(feet)),
+    };
     crowds.set(map, crowd);
   }
   return crowd;
@@ -77,10 +81,11 @@ function faceOf(
   { ctx, opt }: LiveRegistration,
   state: LiveState | null,
   { arrow, remain }: ZoomMode,
-  { noPhase, noSeconds }: LiveMarkerOptions,
+  { noPhase, noSeconds, noMark }: LiveMarkerOptions,
 ): string {
   const phase = arrow && !noPhase && state && qvPhaseStdKeyOf(state.phase);
-  return [!!state, phase, remain && !noSeconds, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
+  const mark = !noMark && glideMark(ctx, state);
+  return [!!state, phase, remain && !noSeconds, mark, opt.badge, opt.badgeColor].join();
 }
 
 function paint(entry: LiveRegistration, moment: Moment): void {
@@ -96,7 +101,12 @@ function paint(entry: LiveRegistration, moment: Moment): void {
   if (!open && !isInSight(moment, map, marker)) return;
   const state = qvLiveState(ctx, moment.second);
   const crowd = moment.mode.remain && !opt.noLamp ? crowdOf(moment, map) : null;
-  const room = { noPhase: crowd?.noPhase.has(marker), noSeconds: crowd?.noSeconds.has(marker) };
+  const room = {
+    noPhase: crowd?.noPhase.has(marker),
+    noSeconds: crowd?.noSeconds.has(marker),
+    // Where this one has a number, its neighbours have theirs.
+    noMark: !!opt.badge && crowd?.noMark.has(marker),
+  };
   const face = faceOf(entry, state, moment.mode, room);
   if (face !== entry.face || element !== entry.element) {
     // Nearly all of it differs: comparing old and new would take longer.

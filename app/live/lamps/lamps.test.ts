@@ -76,7 +76,7 @@ test('for ten minutes, over midnight and a changed offset, every view of a junct
     if (second < 200 || second >= 260) {
       const now = qv.qvLiveState(lamp);
       const seen = [
-        told(lampIcon(lamp, now, {}, { zoom: 15, arrow: true, remain: true }).text, / · (\S+) (\S+) (\d+)s"/),
+        told(lampIcon(lamp, now, {}, { zoom: 15, arrow: true, remain: true }).text, / · (\S+) (\S+) (\d+)s/),
         told(
           qv.qvLiveStatusHTML(card, qv.qvLiveState(card)).text,
           /当前：<b>(.+?)<\/b> <b.*?>(.+?)<\/b> 剩余 <b>(\d+)/,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { BADGE_PART, coveredSeconds, crowdedLamps } from '../../shell/lamp-room.ts';
+import { BADGE_PART, coveredSeconds, coveringMarks, crowdedLamps } from '../../shell/lamp-room.ts';
 import { placeChips, placeLabels, Room } from './labels.ts';
 
 test('names give way to each other along their lines, and go where there is no room', () => {
@@ -24,6 +24,8 @@ test('lamps leave out their phase below another lamp, and chips shrink or go bel
   // Half covered, seconds would read as another number.
   expect(coveredSeconds([0, 36, 90].map((x) => ({ x, y: -x / 10 })))).toEqual([true, false, false]);
   expect(coveredSeconds([0, 50].map((y) => ({ x: y / 5, y })))).toEqual([false, false]);
+  // The mark of a running shift leaves the next junction's number in sight.
+  expect(coveringMarks([0, 42, 110].map((x) => ({ x, y: -x / 10 })))).toEqual([true, false, false]);
 
   const chips = (step: number) =>
     [0, 1, 2].map((i) => ({ foot: { x: i * step, y: 0 }, name: '六个字的路口' }));
