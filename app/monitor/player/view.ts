@@ -1,5 +1,6 @@
 /** The run player's markup. */
 import { timeY } from '../../arterial/diagram/diagram-layout.ts';
+import { shortNames } from '../../arterial/diagram/short-names.ts';
 import { SIG } from '../../arterial/diagram/signal-bars.ts';
 import { modC } from '../../core/engine/index.ts';
 import { numberValue, on } from '../../core/kit/events.ts';
@@ -56,10 +57,15 @@ function bandWidths({ bw, l }: RunLine): string {
   return `带宽 ↑${width(bw.up, now.up)} ↓${width(bw.dn, now.down)}`;
 }
 
+/** Characters of a name in a narrow list, beside its number. */
+const NAME_ROOM = 4;
+
 function lineItem(e: RunLine, i: number, selected: boolean): Markup {
+  const names = e.l.intersections.map(junctionName);
+  const short = shortNames(names, NAME_ROOM);
   const junctions = e.sol.rows.map(
     (row, k) =>
-      html`<li><span>${k + 1}. ${junctionName(e.l.intersections[k], k)}</span><span>相位差 ${wholeOffset(row, e.sol.rows, e.C)}s（绝对 · 表内相对 ${shownOffset(row)}s）</span></li>`,
+      html`<li><span title="${names[k]}">${k + 1}. ${short[k]}</span><span>相位差 ${wholeOffset(row, e.sol.rows, e.C)}s（绝对 · 表内相对 ${shownOffset(row)}s）</span></li>`,
   );
   return html`<div class="rp-line${selected && ' on'}" data-key="${e.lineId}"${on('click', 'qvRunSelect', i)}>
     <input type="checkbox" title="勾选加入同屏对比" aria-label="${e.name} 加入同屏对比"${flag('checked', selected)}${on('click', 'qvRunToggleSel', i)}>
@@ -131,8 +137,10 @@ export function paneTitle(panes: readonly RunPane[], span: number): [title: stri
   ];
 }
 
-export function stateCards({ e }: RunPane, t: number, lampAt: PaneLamps): Markup {
+export function stateCards({ e, size }: RunPane, t: number, lampAt: PaneLamps): Markup {
   const now = qv.qvWaveNow(e.l);
+  const names = e.l.intersections.map(junctionName);
+  const shown = size === SIZE.together ? shortNames(names, NAME_ROOM) : names;
   return html`${e.sol.rows.map((row, i) => {
     const chip = (dir: Direction, arrow: string) => {
       const { c, remain } = lampAt(i, dir);
@@ -141,7 +149,7 @@ export function stateCards({ e }: RunPane, t: number, lampAt: PaneLamps): Markup
     const it = e.l.intersections[i];
     const way = i ? `间距 ${whole(it.distance)}m` : '起点';
     const offset = wholeOffset(row, e.sol.rows, e.C);
-    return html`<div><b>${i + 1} ${junctionName(it, i)}</b>${chip('up', '↑')}${chip('down', '↓')}<small>相位差 ${offset}s（绝对基准 · 表内相对 ${shownOffset(row)}s） · 周期进度 ${Math.floor(modC(t - offset, e.C))}/${whole(e.C)}s · ${way}</small>${runsInstead(now, i)}</div>`;
+    return html`<div><b title="${names[i]}">${i + 1} ${shown[i]}</b>${chip('up', '↑')}${chip('down', '↓')}<small>相位差 ${offset}s（绝对基准 · 表内相对 ${shownOffset(row)}s） · 周期进度 ${Math.floor(modC(t - offset, e.C))}/${whole(e.C)}s · ${way}</small>${runsInstead(now, i)}</div>`;
   })}`;
 }
 
