@@ -1,6 +1,6 @@
 /** The names of the roads on the channelisation drawing: upright, and clear of what else stands there. */
 import { html, type Markup } from '../../core/kit/markup.ts';
-import { type Approach, control, type Drawing } from './approach.ts';
+import { type Approach, control, type Drawing, isControl } from './approach.ts';
 import { pointAt, short } from './kerbs.ts';
 import { addLaneX } from './lane-figures.ts';
 
@@ -36,14 +36,14 @@ interface Placed {
 }
 
 /**
- * Along the north and south roads a long name moves towards the exit half, off the add-lane button. In the north one of
- * several lines moves wholly there, off the lanes' figures; in the south that half is the legend's.
+ * Along the north and south roads a long name moves towards the exit half, off the add-lane button. One of several lines
+ * moves wholly there, off the lanes' figures.
  */
 function placeOnNorthSouth(text: string, approach: Approach): Placed {
   const lines = wrap(text, 10);
   const half = (Math.max(...lines.map(widthOf)) * SIZE) / 2;
   const clear = approach.lanes.length < 8 ? addLaneX(approach) + 13 : 0;
-  const from = approach.ref === 'N' && lines.length > 1 ? 284 : clear;
+  const from = lines.length > 1 ? 284 : clear;
   const x = Math.max(280, from + half);
   return approach.ref === 'N'
     ? { lines, x, y: 26, anchor: 'middle' }
@@ -63,7 +63,8 @@ function placeOnCustom(text: string, { angle }: Approach): Placed {
   };
 }
 
-function place(text: string, approach: Approach): Placed {
+function place(approach: Approach): Placed {
+  const text = approach.name || approach.label;
   if (approach.custom >= 0) return placeOnCustom(text, approach);
   if (approach.ref === 'N' || approach.ref === 'S') return placeOnNorthSouth(text, approach);
   // Beside the centre line, in the exit half: that lies below it in the east and above it in the west.
@@ -73,10 +74,16 @@ function place(text: string, approach: Approach): Placed {
     : { lines, x: 12, y: 279, last: true, anchor: 'start' };
 }
 
+/** The upper left corner of a name that grows upwards from the middle of its last line. */
+export function cornerOf(approach: Approach): [left: number, top: number] {
+  const { lines, x, y } = place(approach);
+  return [x - (Math.max(...lines.map(widthOf)) * SIZE) / 2, y - LINE * lines.length];
+}
+
 export function roadName(drawing: Drawing, approach: Approach): Markup {
   const { palette } = drawing;
-  const { lines, x, y, anchor, last } = place(approach.name || approach.label, approach);
-  return html`<g class="sp-road-name legible" text-anchor="${anchor}" font-weight="600" fill="${palette.label}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', approach.ref, x, y)}><title>点击修改道路名称</title>${lines.map(
+  const { lines, x, y, anchor, last } = place(approach);
+  return html`<g class="sp-road-name legible" text-anchor="${anchor}" font-weight="600" fill="${palette.label}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', approach.ref, x, y)}>${isControl(drawing, 'nameFn') && html`<title>点击修改道路名称</title>`}${lines.map(
     (line, i) =>
       html`<text x="${x}" y="${y}" dy="${short(1.05 * (last ? i + 1 - lines.length : i))}em">${line}</text>`,
   )}</g>`;

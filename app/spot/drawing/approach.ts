@@ -60,18 +60,18 @@ export interface Drawing {
 /** What a part of the drawing calls unless the view names an operation of its own. */
 const USUAL = { clickFn: 'qvLaneClick', addFn: 'qvLaneAdd', nameFn: 'qvNameClick' } as const;
 
+/** Whether a part can be edited: some drawings are only there to look at. */
+export const isControl = ({ options, editable }: Drawing, part: keyof typeof USUAL): boolean =>
+  editable || !!options[part];
+
 /** Makes a part a control. The keyboard reaches it where something can be edited, and passes by the drawings to look at. */
-export function control(
-  { options, editable }: Drawing,
-  part: keyof typeof USUAL,
-  ...args: (string | number)[]
-): Markup {
+export function control(drawing: Drawing, part: keyof typeof USUAL, ...args: (string | number)[]): Markup {
   const click = on(
     'click',
-    (options[part] ?? USUAL[part]) as 'qvLaneClick',
+    (drawing.options[part] ?? USUAL[part]) as 'qvLaneClick',
     ...(args as [ArmRef, number, number, number]),
   );
-  return editable || options[part] ? html`${click} tabindex="0" role="button"` : click;
+  return isControl(drawing, part) ? html`${click} tabindex="0" role="button"` : click;
 }
 
 export const LANE = 24;

@@ -73,6 +73,19 @@ test.each<[string, Partial<SpotDesign>, string[], string, number]>([
   expect(count(text, part)).toBe(times);
 });
 
+test('the legend hides no name of the southern road', () => {
+  const legendFoot = (name: string) => {
+    const text = draw((s) => {
+      s.arms.S.name = name;
+    });
+    return 38 + Number(/sp-sat-legend.*?translate\(14 (\d+)\)/.exec(text)?.[1]);
+  };
+  const nameTop = (lines: number) => 540 - 16 * lines;
+  expect(legendFoot('南环路')).toBe(553);
+  expect(legendFoot('人民南路高架辅道东侧')).toBeLessThan(nameTop(1));
+  expect(legendFoot('自由贸易试验区临港新片区环湖西一路')).toBeLessThan(nameTop(2));
+});
+
 test('names of any kind stay text', () => {
   const text = draw((s) => {
     s.name = '<script>';

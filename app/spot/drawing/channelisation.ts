@@ -17,11 +17,12 @@ import {
   approachesOf,
   control,
   type Drawing,
+  isControl,
   laneMiddle,
   type SpotDiagramOptions,
 } from './approach.ts';
 import { junctionMarkings, roadMarkings } from './approach-markings.ts';
-import { roadName } from './approach-names.ts';
+import { cornerOf, roadName } from './approach-names.ts';
 import { approachRing, deleteButtons, protractor, turningHandle } from './custom-controls.ts';
 import {
   type Corner,
@@ -92,7 +93,7 @@ function junctionName(drawing: Drawing): Markup | false {
   const half = Math.ceil(chars.length / 2);
   const lines = chars.length > 8 ? [chars.slice(0, half), chars.slice(half)] : [chars];
   const top = lines.length > 1 ? 277 : 285;
-  return html`<g class="sp-center-name legible" text-anchor="middle" font-weight="700" fill="${palette.centerText}" stroke="${palette.juncFill}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', 'J', 280, 280)}><title>点击修改路口名称</title>${lines.map(
+  return html`<g class="sp-center-name legible" text-anchor="middle" font-weight="700" fill="${palette.centerText}" stroke="${palette.juncFill}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', 'J', 280, 280)}>${isControl(drawing, 'nameFn') && html`<title>点击修改路口名称</title>`}${lines.map(
     (line, i) => html`<text x="280" y="${top + 16 * i}">${line.slice(0, 10).join('')}</text>`,
   )}</g>`;
 }
@@ -104,9 +105,17 @@ const CORNERS = [
   [330, 32],
 ] as const;
 
-/** The corner in which the legend hides the fewest lanes and names; those of a custom junction may lie anywhere. */
+/**
+ * The corner in which the legend hides the fewest lanes and names; those of a custom junction may lie anywhere. Elsewhere
+ * only a long name of the southern road reaches it, and goes below.
+ */
 function legendPlace({ s, approaches }: Drawing): readonly [number, number] {
-  if (s.type !== 'custom') return CORNERS[0];
+  if (s.type !== 'custom') {
+    const [x, y] = CORNERS[0];
+    const south = approaches.find(({ ref }) => ref === 'S');
+    const [left, top] = south ? cornerOf(south) : [560, 560];
+    return left < x + 226 ? [x, top - 40] : [x, y];
+  }
   const shown = approaches.flatMap(({ angle, lanes }) => [
     pointAt(angle, 252, 30),
     ...lanes.flatMap((_, i) => [200, 231].map((along) => pointAt(angle, along, laneMiddle(i) - 280))),

@@ -11,6 +11,7 @@ import {
   type Approach,
   control,
   type Drawing,
+  isControl,
   LANE,
   laneEdge,
   laneMiddle,
@@ -86,7 +87,7 @@ function lane(drawing: Drawing, approach: Approach, item: SpotLane, i: number): 
   const over = vc >= 1;
   const load = qvDimRgb(spotSatColor(over ? vc : ratio), palette.satDim);
   const sat = laneSatFlow(item, defaultSatFlow(s));
-  const tip = `${label} · ${spotLaneName(item.t)} · 流量 ${Math.round(q)} pcu/h · 饱和流率 ${Math.round(sat)} · 饱和度 ${ratio.toFixed(2)}${over ? `，按配时 v/c ${vc.toFixed(2)}` : ''}（点击修改转向/流量/饱和流率）`;
+  const tip = `${label} · ${spotLaneName(item.t)} · 流量 ${Math.round(q)} pcu/h · 饱和流率 ${Math.round(sat)} · 饱和度 ${ratio.toFixed(2)}${over ? `，按配时 v/c ${vc.toFixed(2)}` : ''}${isControl(drawing, 'clickFn') ? '（点击修改转向/流量/饱和流率）' : ''}`;
   const [px, py] = pointAt(angle, 280 - ARROW_Y, x - 280);
   const click = on('click', (options.clickFn ?? 'qvLaneClick') as 'qvLaneClick', ref, i, px, py);
   const main = control(drawing, 'clickFn', ref, i, px, py);
