@@ -165,6 +165,9 @@ test('a guest can look everywhere, and the fields that the lock took come back w
   expect(await remove.evaluate((el) => Number(getComputedStyle(el).opacity))).toBeLessThan(1);
   await remove.click();
   await told(page, '「删除路口档案」需登录');
+  await page.getByRole('button', { name: '＋ 新建路口', exact: true }).click();
+  await told(page, '「新建路口」需登录');
+  expect(await page.textContent('#cloudSyncTip')).toBe('云端同步：登录后可用');
   // A dialog that opens later is locked too, but for its "×".
   await page.evaluate(() => {
     document.body.insertAdjacentHTML(

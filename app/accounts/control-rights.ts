@@ -76,6 +76,13 @@ const CONTROLS: readonly (readonly [PageKey | readonly PageKey[], Right, readonl
   ['archive', 'edit', [['另存共享路口', 'qvAdoptSharedUI', 'qvSharedAdopt'], RESTORE]],
 ];
 
+/** Their right is called by the page that has it; a guest is told what he wanted. */
+const WANTED: Partial<Record<string, string>> = {
+  archiveNew: '新建路口',
+  archiveGotoNew: '新建路口',
+  archiveEditWizard: '编辑路口档案',
+};
+
 interface Needed {
   pages: PageKey | readonly PageKey[];
   right: Right;
@@ -96,10 +103,11 @@ export function guardControls(): void {
     if (!(name in qv)) throw new Error(`${name} can't be guarded: there is no such operation`);
   askBeforeCalls((name, el) => {
     const needed = rights.get(name) ?? [];
+    const wanted = qv.qvCurrentUser() ? undefined : WANTED[name];
     const asked = el?.dataset.right;
     const isAllowed =
       (!asked || qv.qvGuardBtn(...(JSON.parse(asked) as Parameters<typeof qv.qvGuardBtn>))) &&
-      needed.every(({ pages, right, label }) => qv.qvGuardBtn(pages, right, label));
+      needed.every(({ pages, right, label }) => qv.qvGuardBtn(pages, right, wanted ?? label));
     if (isAllowed) return true;
     // Fields show again what counts, not what was just entered.
     changed('line');

@@ -203,6 +203,7 @@ const operations = {
       qv.qvApplyPageAccess();
       qv.qvBootCityView('guest');
       qv.qvGatePrewarm();
+      qv.qvCloudTip('云端同步：登录后可用');
       qv.showToast('已进入游客只读模式 · 仅可浏览，配置与试算需登录');
     });
   },
