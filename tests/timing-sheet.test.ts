@@ -423,3 +423,81 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     '运行时段：00:00–23:59 · 每日；07:00–09:00 按本干线周期 85s 的另一方案运行，按该方案的配时信息表设置。',
   );
 });
+
+test('sheets and Word report name the other plans of an arterial, and the junctions that lack one', async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true });
+  await seeded(page);
+  /** Saves a plan; tells the message. */
+  const plan = async (name: string, cycle: string, speed: string, hours: object) => {
+    await page.evaluate(
+      ([name, cycle, speed, hours]) => {
+        for (const mask of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(mask.id);
+        qv.switchTab('config');
+        qv.configShowDetail(qv.state.lines.find((line) => line.name === name)!.id);
+        qv.ldSetSpeed('up', speed);
+        qv.onCommonCycleChange(cycle);
+        Object.assign(qv.qvLineSchedule(qv.qvCurLine()), hours);
+        qv.saveCurrentPlan();
+      },
+      [name, cycle, speed, hours] as const,
+    );
+    return page.locator('#toast').innerText();
+  };
+  const others = async (name: string) => /运行时段：[^；。]*；(.*?)。/.exec(await exported(page, name))?.[1];
+  const by = (which: string) => `按本干线${which}的另一方案运行，按该方案的配时信息表设置`;
+
+  // A cycle doesn't tell which of two sheets is meant.
+  await plan('红旗大道', '90', '40', { start: '07:00', end: '09:00' });
+  await plan('红旗大道', '85', '52', { start: '17:00', end: '19:00' });
+  await plan('红旗大道', '85', '40', { start: '00:00', end: '24:00' });
+  const peaks = `07:00–09:00 ${by('周期 90s ')}；17:00–19:00 ${by('周期 85s ')}`;
+  expect(await others('红旗大道')).toBe(peaks);
+  expect((await reported(page)).get('红旗大道')).toContain(`形成绿波带。${peaks}。`);
+  await page.evaluate(() =>
+    qv.applyPlan(qv.state.savedPlans.findLastIndex(({ cycleTime }) => cycleTime === 90)),
+  );
+  expect(await others('红旗大道')).toBe(
+    `00:00–07:00、09:00–17:00、19:00–24:00 ${by(' 00:00–24:00（周期 85s）')}；17:00–19:00 ${by(' 17:00–19:00（周期 85s）')}`,
+  );
+
+  // A junction joins that has been away while the plans were made.
+  const NAME = '解放光明路口';
+  const edit = (change: 'leaves' | 'joins') =>
+    page.evaluate(
+      ([change, name]) => {
+        qv.openLineDetail(qv.state.lines.find((line) => line.name === '解放大道')!.id);
+        if (change === 'joins') qv.archivePickApply(qv.spotLedgerFind(name)!.id, false, true);
+        else qv.ldDelIt(qv.qvCurLine().intersections.findIndex((it) => it.name === name));
+        if (change === 'joins') qv.closeLineDetail(true);
+        else qv.applyLineDetail();
+      },
+      [change, NAME] as const,
+    );
+  const ALL_DAY = { start: '00:00', end: '24:00' };
+  await edit('leaves');
+  await plan('解放大道', '90', '40', { ...ALL_DAY, mode: 'holiday' });
+  await plan('解放大道', '80', '40', { ...ALL_DAY, mode: 'workday' });
+  await edit('joins');
+  const without = `节假日 00:00–24:00 ${by('周期 90s ')}，「${NAME}」除外`;
+  expect(await others('解放大道')).toBe(without);
+  expect(await plan('解放大道', '80', '40', {})).toContain(
+    `本干线 节假日 00:00–24:00（周期 90s）方案不含「${NAME}」`,
+  );
+  expect(await others('解放大道')).toBe(without);
+  const lacking = await page.evaluate(() => {
+    const { intersections } = qv.state.lines.find(({ name }) => name === '解放大道')!;
+    const saturday = new Date('2026-12-26T10:00');
+    return intersections.filter((it) => qv.qvRunsNow(qv.qvEntryOf(it)!, saturday).C !== 90);
+  });
+  expect(lacking.map(({ name }) => name)).toEqual([NAME]);
+
+  // Once it has both, it gets them back whenever it returns.
+  await plan('解放大道', '90', '40', { mode: 'holiday' });
+  await edit('leaves');
+  await edit('joins');
+  expect(await others('解放大道')).toBe(`工作日 00:00–24:00 ${by('周期 80s ')}`);
+  expect(await plan('解放大道', '90', '40', {})).not.toContain('不含');
+  expect(await others('解放大道')).toBe(`工作日 00:00–24:00 ${by('周期 80s ')}`);
+});

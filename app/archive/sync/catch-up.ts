@@ -95,6 +95,13 @@ function noteReturn(entry: ArchiveEntry, { id }: Line): readonly number[] {
 }
 
 /**
+ * Whether a junction has just joined its line, or come back: it gets what the others run when that is saved. At a crossing, the
+ * user may have deleted what another one lacks.
+ */
+export const isBack = (entry: ArchiveEntry, line: Line): boolean =>
+  (!entry.linePhases && !entry.schemes?.some(isIssuedBy(line))) || !!entry.leftLines?.[line.id];
+
+/**
  * Gives a junction what the others of its line run. The saved plan that was issued to them tells what that has the junction do,
  * or the line's present timing, where it is that.
  */
@@ -137,4 +144,12 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
     };
     issueTo(entry, own, staying);
   }
+}
+
+/** An entry as it is once the line is saved. */
+export function caughtUp(entry: ArchiveEntry, place: Standing): ArchiveEntry {
+  if (!isBack(entry, place.line)) return entry;
+  const next = structuredClone(entry);
+  catchUp(next, place);
+  return next;
 }

@@ -8,8 +8,7 @@ import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
 import { filedId, idsOf, isForeign, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
-import { isIssuedBy } from '../schemes/running.ts';
-import { catchUp, standingOf } from './catch-up.ts';
+import { catchUp, isBack, standingOf } from './catch-up.ts';
 import { isOpenJunction } from './junction-change.ts';
 import { completeRecord, entryOfLineJunction, lineRecords, nameAlong, renewTimes } from './line-timing.ts';
 import { entryOfJunction, formerEntryOf } from './same-junction.ts';
@@ -81,11 +80,9 @@ const operations = {
         design?.name && design.arms && nameAlong(design as SpotDesign, line, state.spotLedger);
       if (entry) named(ownEntry(entry).plan);
       if (isOpenDesignOf(it)) amendDesign(named);
-      // One that has just joined the line has nothing of it; at a crossing, the user may have deleted that.
-      const isNew = !entry?.linePhases && !entry?.schemes?.some(isIssuedBy(line));
-      const isBack = !!entry && (isNew || !!entry.leftLines?.[line.id]);
+      const isCatchingUp = !!entry && isBack(entry, line);
       giveJunction(it, record, entry);
-      if (isBack) catchUp(ownEntry(entry), { it, line });
+      if (isCatchingUp) catchUp(ownEntry(entry), { it, line });
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
     });
     if (written) changed('archive');

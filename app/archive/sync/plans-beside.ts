@@ -9,7 +9,15 @@ import { covers, datesOf, hoursKey, qvSchemeSameWindow } from '../schemes/window
 import { stayingBeside } from './arterial-scheme.ts';
 import { type Holder, isIssueOf, timingOfPlan } from './catch-up.ts';
 import { lineRecords, timingKey } from './line-timing.ts';
-import { cycleOf, endOfAllDay, issueFor, knownFollowers, lacksTime, schemeText } from './schedule-issue.ts';
+import {
+  cycleOf,
+  endOfAllDay,
+  issueFor,
+  knownFollowers,
+  lacksTime,
+  schemeText,
+  withoutPlan,
+} from './schedule-issue.ts';
 
 const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
   hoursKey(a) === hoursKey(b) && `${datesOf(a)}` === `${datesOf(b)}`;
@@ -99,16 +107,27 @@ function plansOf(line: Line, isSaved: boolean): Plans {
   return { junctions: found, beside };
 }
 
-/** In which hours a line runs others of its plans than the present one, in words for whoever sets up controllers. */
-export function hoursOfOthers(line: Line): string {
+/**
+ * In which hours a line runs others of its plans than the present one, in words for whoever sets up controllers. `alike` is
+ * said of those that time the junctions as that does.
+ */
+export function hoursOfOthers(line: Line, alike = '也按本表运行'): string {
   const { junctions, beside } = plansOf(line, isIssuedAsSet(line));
+  const cycles = beside.flatMap(({ holders: [{ scheme }], isAlike }) => (isAlike ? [] : cycleOf(scheme)));
+  const textOf = (scheme: TimingScheme): string => {
+    const C = cycleOf(scheme);
+    // A cycle tells which sheet is meant, unless two have it.
+    const which = cycles.filter((other) => other === C).length > 1 ? ` ${schemeText(scheme)}` : `周期 ${C}s `;
+    return `按本干线${which}的另一方案运行，按该方案的配时信息表设置`;
+  };
   const texts = new Map(
-    beside.flatMap(({ holders, isAlike }) =>
-      holders.map(({ scheme }) => {
-        const other = `按本干线周期 ${cycleOf(scheme)}s 的另一方案运行，按该方案的配时信息表设置`;
-        return [scheme, isAlike ? '也按本表运行' : other] as const;
-      }),
-    ),
+    beside.flatMap(({ holders, isAlike }) => {
+      const without = withoutPlan(line, holders[0].scheme);
+      return holders.map(({ scheme }) => {
+        const text = isAlike ? alike : textOf(scheme);
+        return [scheme, text && without ? `${text}，${without}除外` : text] as const;
+      });
+    }),
   );
   const schemes = [...junctions.flatMap(({ present }) => present ?? []), ...texts.keys()];
   const textAt = (at: Date): string => {

@@ -11,7 +11,14 @@ import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts'
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
-import { archiveSchemePush, type Issues, issueTime, isTimedAlike, replacedBy } from '../schemes/schemes.ts';
+import {
+  archiveSchemePush,
+  type Issues,
+  issuesInForce,
+  issueTime,
+  isTimedAlike,
+  replacedBy,
+} from '../schemes/schemes.ts';
 import {
   covers,
   coversWindow,
@@ -30,6 +37,7 @@ import {
   scheduleFields,
   stayingBeside,
 } from './arterial-scheme.ts';
+import { caughtUp } from './catch-up.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { namesLine } from './line-timing.ts';
 import { entryOfJunction } from './same-junction.ts';
@@ -109,6 +117,15 @@ export const cycleOf = ({ linePhases, C }: TimingScheme): number | undefined => 
 export function schemeText(s: TimingScheme): string {
   const days = (s.dateMode || 'daily') === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
   return `${days}${s.start}–${s.end}（周期 ${cycleOf(s)}s）`;
+}
+
+/** The junctions that follow a line and lack one of the plans that it has for all, also once it is saved: most have joined since. */
+export function withoutPlan(line: Line, { issuedAt, lineName }: TimingScheme): string {
+  const has = ({ it, entry = { id: '', name: it.name } }: Follower) =>
+    caughtUp(entry, { it, line }).schemes?.some((s) => isIssuedBy(line)(s) && s.issuedAt === issuedAt);
+  // Where each has hours of its own, some have none.
+  const without = lineName === undefined ? followersOf(line).filter((follower) => !has(follower)) : [];
+  return without.map(({ it, i }) => `「${junctionName(it, i)}」`).join('');
 }
 
 /** What a replaced scheme had and the new one doesn't: another timing, or hours and days that it leaves out. */
@@ -246,8 +263,18 @@ function issueAll(line: Line, followers: readonly Follower[], junctions: readonl
   changed('archive');
   if (ended) qv.toastAlso(`本干线此前下发的 ${ended}方案就此结束`);
   for (const text of beside) qv.toastAlso(text);
+  if (isForAll(qv.qvLineSchedule(line))) tellWithout(line);
   qv.qvSchemeReplacedModal(replaced, line.name);
   return junctions.length;
+}
+
+/** Which junctions run on their own in hours for which the line has another plan. Dates that are over don't count. */
+function tellWithout(line: Line): void {
+  const issued = knownFollowers(line).flatMap(({ entry }) => entry.schemes?.filter(isIssuedBy(line)) ?? []);
+  const plans = [...issuesInForce(issued)].map((at) => issued.find(({ issuedAt = 0 }) => issuedAt === at)!);
+  const ahead = plans.filter(({ dateMode, dates }) => dateMode !== 'custom' || !dates?.every(isOver));
+  for (const [names, its] of groupBy(ahead, (plan) => withoutPlan(line, plan)))
+    if (names) qv.toastAlso(`本干线 ${its.map(schemeText).join('、')}方案不含${names}`);
 }
 
 const operations = {
