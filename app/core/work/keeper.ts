@@ -321,8 +321,8 @@ export function startKeeping(
     // The design is still open.
     opening = { of: designKey(state.spot), mark: found.texts.get('opening') ?? newMark() };
     // What was typed in this window before it was loaded anew stays its own.
-    const [{ type }] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-    if (type !== 'reload') noteLeft(state.spot, state.spot);
+    const [load] = performance.getEntriesByType('navigation') as Partial<PerformanceNavigationTiming>[];
+    if (load?.type !== 'reload') noteLeft(state.spot, state.spot);
   }
   tell = onOutcome;
   heed((topics) => {
