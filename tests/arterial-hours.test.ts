@@ -450,9 +450,15 @@ test('who corrects something in 干线详情 takes no crossing, but who has it j
     ),
   );
   expect((await lamps())[1]).toMatch(/^100: /);
-  await edit(() =>
-    page.evaluate((name) => qv.archivePickApply(qv.spotLedgerFind(name)!.id, false, true), NAME),
+  await page.evaluate(
+    ([id, name]) => {
+      qv.selectLine(id);
+      qv.archivePickApply(qv.spotLedgerFind(name)!.id, false, true);
+    },
+    [jiefang, NAME] as const,
   );
+  expect(await all()).toEqual(former);
+  await edit(() => {});
   expect(await all()).toEqual(taken);
 
   await time(hongqi, '100');

@@ -105,7 +105,7 @@ function alone({ name }: Line, runs: Running, end: End, taken: string): string {
   if (from && from !== name) return withOther(from, runs, end) + taken;
   if (end?.isNew) return `按自身配时运行${ending(end)}${ONCE_SAVED}`;
   if (!runs.pinned && !end && runs.follows?.name === name) return '';
-  return `按${from ? `方案「${runs.name}」` : '自身配时'}运行，不按本表设置${ending(end)}`;
+  return `按${from ? `方案「${runs.name}」` : '自身配时'}运行，不按本表设置${ending(end)}${taken}`;
 }
 
 /**
@@ -143,7 +143,8 @@ function setElsewhere(line: Line): string[] {
     if (!runs || !(moment || runs.pinned || !runs.follows)) return [];
     // The save takes it from the other line.
     if (planned && !runs.pinned && runs.follows && runs.follows.name !== line.name) return [];
-    const text = alone(line, runs, moment && endAt(row.i, moment), moment ? taken(row.it, moment) : '');
+    const isLeft = runs.pinned || !moment;
+    const text = alone(line, runs, moment && endAt(row.i, moment), isLeft ? '' : taken(row.it, moment));
     return text ? `「${junctionName(row.it, row.i)}」${text}。` : [];
   });
   return [...others.texts.map((text) => `${text}。`), ...lone];
