@@ -530,3 +530,81 @@ test('a deleted arterial comes back with the hours of the plan that is loaded, a
   await page.evaluate(() => qv.saveCurrentPlanExec(0, '晚高峰'));
   expect(await runs()).toEqual([90, 0, 110]);
 });
+
+test('who recounts one junction for a peak is led to the plan that runs then, and all others keep their greens', {
+  timeout: 180_000,
+}, async ({ open }) => {
+  const { page } = await open({ work: null, seed: true });
+  await seeded(page);
+  const ID = await page.evaluate(() => qv.state.lines.find(({ name }) => name === '创新大道')!.id);
+  const COUNTED = '东门创新路口';
+  const detail = () =>
+    page.evaluate((id) => {
+      qv.switchTab('config');
+      qv.configShowDetail(id);
+    }, ID);
+  await detail();
+  await page.evaluate(() => {
+    for (const [C, start, end, name] of [
+      [110, '07:00', '09:00', '早高峰'],
+      [85, '00:00', '23:59', '全天'],
+    ] as const) {
+      qv.onCommonCycleChange(C);
+      Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end });
+      qv.saveCurrentPlanExec(0, name);
+      qv.qvCloseModal('qvSchemeReplacedModal');
+    }
+  });
+  const greens = (time: string) =>
+    page.evaluate(
+      ([id, counted, time]) =>
+        qv
+          .lineById(id)!
+          .intersections.filter(({ name }) => name !== counted)
+          .map((it) => {
+            const { phases } = qv.qvRunsNow(qv.qvEntryOf(it)!, new Date(`2026-12-28T${time}`));
+            return phases.list.map((phase) => `${phase.k} ${phase.time}`).join();
+          }),
+      [ID, COUNTED, time] as const,
+    );
+  const [morning, noon] = [await greens('08:00'), await greens('12:00')];
+  expect(morning).not.toEqual(noon);
+
+  const card = page.locator('#qvSchedBoxSol');
+  const note = card.getByText('该时段已有方案「早高峰」，修改它请先载入，再同步路口配时');
+  const setMorning = async () => {
+    expect(await note.count()).toBe(0);
+    await card.getByLabel('开始时间').fill('07:00');
+    await card.getByLabel('结束时间').fill('09:00');
+  };
+  const send = async () => {
+    await page.evaluate((name) => {
+      qv.switchTab('archive');
+      qv.archiveGoOptimize(qv.spotLedgerFind(name)!.id);
+    }, COUNTED);
+    await page.getByRole('button', { name: /早高峰/ }).click();
+    await page.getByRole('button', { name: '⇄ 同步到干线' }).click();
+    await expect.poll(() => message(page)).toContain('已把');
+  };
+  await setMorning();
+  await note.waitFor();
+  // Whoever has sent a timing all the same would lose it by loading that plan.
+  await send();
+  await page.reload();
+  await detail();
+  await card.getByLabel('开始时间').waitFor();
+  expect(await note.count()).toBe(0);
+  expect(await greens('08:00')).not.toEqual(morning);
+
+  await page.evaluate(() => qv.applyPlan(qv.state.savedPlans.findIndex(({ name }) => name === '全天')));
+  await setMorning();
+  await card.getByRole('button', { name: '载入' }).click();
+  await expect.poll(() => note.count()).toBe(0);
+  await send();
+  await detail();
+  await page.getByRole('button', { name: '最优计算' }).click();
+  await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
+  await page.getByRole('button', { name: '确定并保存' }).click();
+  await page.getByRole('button', { name: '仍要替换' }).click();
+  expect([await greens('08:00'), await greens('12:00')]).toEqual([morning, noon]);
+});

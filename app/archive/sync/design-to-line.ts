@@ -24,6 +24,7 @@ import { qvSchemeSameWindow } from '../schemes/windows.ts';
 import { phasesForLine } from './fitting-phases.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { completeRecord, lineRecords, usesLineTimes } from './line-timing.ts';
+import { hoursSet } from './plans-beside.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
 const timesOf = (phases: readonly Phase[]): string[] =>
@@ -215,6 +216,7 @@ const operations = {
       qv.showToast(`干线中没有同名路口「${name}」，未同步（可先在干线详情中把路口改为同名）`, 'error');
       return;
     }
+    for (const line of lines) line.sentFor = hoursSet(line);
     // Arterials run all their junctions in one cycle.
     const cycles = [...new Set(lines.map((line) => `${qv.qvLineLiveC(line)}s`))];
     const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycles.join('、')}）`;

@@ -2,11 +2,19 @@
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
 import { hoursByText } from '../schemes/hours-in-words.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
 import { issuesInForce, isTimedAlike, replacedBy } from '../schemes/schemes.ts';
-import { covers, datesOf, hoursKey, qvSchemeSameWindow } from '../schemes/windows.ts';
-import { stayingBeside } from './arterial-scheme.ts';
+import {
+  covers,
+  datesOf,
+  hoursKey,
+  qvSchemeSameWindow,
+  qvSchemeWinKey,
+  type SchemeWindow,
+} from '../schemes/windows.ts';
+import { scheduleFields, stayingBeside } from './arterial-scheme.ts';
 import { type Holder, isIssueOf, timingOfPlan } from './catch-up.ts';
 import { lineRecords, timingKey } from './line-timing.ts';
 import {
@@ -19,7 +27,7 @@ import {
   withoutPlan,
 } from './schedule-issue.ts';
 
-const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
+const isForSameDays = (a: SchemeWindow, b: SchemeWindow): boolean =>
   hoursKey(a) === hoursKey(b) && `${datesOf(a)}` === `${datesOf(b)}`;
 
 /** What the junctions of a line have got for the hours that it is meant for, and what they would get now. */
@@ -60,6 +68,27 @@ export function plansBefore(line: Line): string {
     others.filter((old) => qvSchemeSameWindow(old, last) && before(old, last) < 0),
   );
   return [...new Set(first.map(schemeText))].join('、');
+}
+
+/** The hours and days that a line has for all its junctions, to tell them from others. */
+export const hoursSet = (line: Line): string => qvSchemeWinKey(scheduleFields(line, qv.qvLineSchedule(line)));
+
+/** The saved plan that a line has issued for just the hours and days that are set now, and still runs there. */
+export function planInHours(line: Line): SavedPlan | undefined {
+  const window = scheduleFields(line, qv.qvLineSchedule(line));
+  const plans = state.savedPlans.filter(
+    ({ lineId, schedule }) =>
+      lineId === line.id && schedule && isForSameDays(scheduleFields(line, schedule), window),
+  );
+  if (!plans.length) return undefined;
+  const isIts = isIssuedBy(line);
+  const holders = knownFollowers(line).flatMap(({ it, entry }) => {
+    const scheme = entry.schemes?.findLast((s) => isIts(s) && isForSameDays(s, window));
+    return scheme ? [{ it, scheme }] : [];
+  });
+  // Of several for these hours, the others are former ones. What was issued last may have been edited before that.
+  const last = plans.findLast((plan) => isIssueOf(timingOfPlan(line, plan), holders)) ?? plans.at(-1);
+  return holders.length ? last : undefined;
 }
 
 /** A plan that a line has issued and goes on with beside its present one. */

@@ -8,6 +8,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import { QV_DATE_MODES, qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
+import { otherPlanNote } from '../plans/open-plan.ts';
 
 type SoundSchedule = LineSchedule & Required<Pick<LineSchedule, 'mode' | 'dates' | 'autoLedger' | 'allDay'>>;
 
@@ -149,6 +150,7 @@ const operations = {
           ? '00:00 – 24:00（全天一套方案）'
           : html`${time('start', start, '开始时间')}<span>–</span>${time('end', end === '24:00' ? '23:59' : end, '结束时间')}`
       }</div>
+      ${place === 'solution' && otherPlanNote(line)}
       <label class="sched-row"><span>生效日期</span>
         <select${on('change', 'qvLineScheduleSet', 'mode', value)}>${QV_DATE_MODES.map(
           ({ key, label }) => html`<option value="${key}"${flag('selected', key === mode)}>${label}</option>`,
@@ -184,5 +186,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['line'], 'qvSchedBoxSol', 'qvSchedRefresh');
+  shows(['line', 'plans', 'archive'], 'qvSchedBoxSol', 'qvSchedRefresh');
 }

@@ -233,6 +233,7 @@ const operations = {
     forgetChoice(line);
     line.solutionAt = localDateTime();
     line.loadedPlan = plan.id;
+    delete line.sentFor;
     takeHours(line, plan);
     qv.fillParameters();
     qv.selectLine(line.id);

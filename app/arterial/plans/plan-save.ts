@@ -15,6 +15,7 @@ import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { issuedWindow, tellTakenHours } from '../editor/line-schedule.ts';
 import { settleLine } from '../solve/optimise.ts';
+import { openPlan } from './open-plan.ts';
 import {
   CUSTOM_SLOT,
   defaultPlanName,
@@ -145,8 +146,7 @@ function tellRename(line: Line, planName: string): void {
 
 /** The saved plan whose timing a line has. */
 function planOf(line: Line): SavedPlan | undefined {
-  const own = state.savedPlans.filter((plan) => plan.lineId === line.id);
-  const plan = own.find(({ id }) => id === line.loadedPlan) ?? own.at(-1);
+  const plan = openPlan(line);
   const now = `${lineRecords(line).map(timingKey)}`;
   return plan && `${timingOfPlan(line, plan).records.map(timingKey)}` === now ? plan : undefined;
 }
@@ -197,8 +197,7 @@ const operations = {
       return;
     }
     settleLine(line);
-    const own = state.savedPlans.filter((plan) => plan.lineId === line.id);
-    const known = own.find(({ id }) => id === line.loadedPlan) ?? own.at(-1);
+    const known = openPlan(line);
     const name = known?.name ?? defaultPlanName(line, state.savedPlans);
     qv.qvModal(DIALOG, '保存绿波方案', form(line, name, Number(back) || 0), { line });
     offerRemark(known);
@@ -301,6 +300,7 @@ const operations = {
     const replaced = state.savedPlans.find((p) => p.id === replacedId);
     state.savedPlans = [...state.savedPlans.filter((p) => p !== replaced), plan];
     delete line.loadedPlan;
+    delete line.sentFor;
     attempt('qvHistSave', 'opt', '保存方案', false, line);
     if (replaced) attempt('qvHistReplaced', replaced);
 

@@ -124,6 +124,8 @@ export interface Line {
   __namedAfter?: number;
   /** The plan that was loaded last, until the line is saved as one. */
   loadedPlan?: number;
+  /** The hours for which junctions have sent it their timing since (`hoursSet`). */
+  sentFor?: string;
   __phaseOrderBackup?: unknown[];
 }
 

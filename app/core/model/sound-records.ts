@@ -112,6 +112,7 @@ const LINE: Fields<Line> = {
   solution: 'record',
   searched: 'text',
   loadedPlan: 'number',
+  sentFor: 'text',
   schedule: 'record',
   history: 'list',
   historyCleared: 'number',
