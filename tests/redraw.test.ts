@@ -165,6 +165,10 @@ test('an overlap that is clicked right after typing a cycle is the one that is a
   // So short a cycle doesn't offer it.
   expect((await after(70, 2, `${option} input`)).slice(0, 2)).toEqual([70, undefined]);
   expect((await after(70, 2, `${option} label`)).slice(0, 2)).toEqual([70, undefined]);
+  // A click on the one that runs chooses nothing: the new cycle brings another, and the panel shows that.
+  const running = page.locator('#cfgSolOverlap .ol-junction').nth(2).locator('tr.on');
+  expect(await after(130, 2, 'tr.on input')).toEqual([130, undefined, true]);
+  expect(await running.locator('input').isChecked()).toBe(true);
   // With this cycle the system tries overlaps here, as the click asks for: it doesn't end that.
   expect(await after(120, 1, '.ol-head input')).toEqual([120, undefined, true]);
 });

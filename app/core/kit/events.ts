@@ -181,9 +181,11 @@ function arrive(): void {
 /** A tick is set before its click is told, and reported after it: the redraw in between leaves it as it was set. */
 function arriveByClick({ target }: Event): void {
   const tick = target instanceof HTMLInputElement && isTick(target) ? target : null;
-  const isSet = tick?.checked;
+  const isSet = !!tick?.checked;
+  // A click on a radio button that was on already sets nothing.
+  const isNew = isSet !== tick?.defaultChecked;
   arrive();
-  if (tick && !tick.matches(':disabled')) tick.checked = !!isSet;
+  if (tick && isNew && !tick.matches(':disabled')) tick.checked = isSet;
 }
 
 const isTextField = (el: Element): boolean =>
