@@ -1,5 +1,6 @@
 /** Several accounts work on one machine, one after the other. */
 import type { Page } from 'playwright-core';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
 import { junctions, lineNames, rename, tip } from './computers.ts';
@@ -145,6 +146,46 @@ test('who renames what a colleague has left on a shared machine finds it at home
       qv.state.spotLedger.filter((entry) => !entry.__sharedRef).length,
     ]);
   await expect.poll(found).toEqual(['杨高南路', expect.stringMatching('^杨高南路 · '), 5]);
+});
+
+test('who optimises junctions that every workspace begins with, as a colleague has left them, finds them once at home', async ({
+  open,
+}) => {
+  const [line] = WORK_STATE.lines as Line[];
+  const spotLedger = line.intersections.map(({ name, lat, lng }, i) => ({
+    ...{ id: `SL176325660000${i}`, name, lat, lng, city: '上海市', C: 90 },
+    plan: { ...spotDefault(), name, lat, lng },
+  }));
+  const { page, ...shared } = await open({ work: { spotLedger } });
+  const isSent = () =>
+    expect.poll(() => atRest(() => page.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+  const timings = (machine: Page) =>
+    machine.evaluate(() => qv.state.spotLedger.map(({ id, linePhases }) => [id, linePhases?.C]));
+  const run = async (cycle: number) => {
+    await page.evaluate((cycle) => {
+      qv.onCommonCycleChange(cycle);
+      qv.saveCurrentPlanExec();
+    }, cycle);
+    await expect.poll(() => timings(page)).toEqual(timed(cycle));
+  };
+  const timed = (cycle: number) => spotLedger.map(({ id }) => [id, cycle]);
+  await run(90);
+  await page.evaluate(() => {
+    const { users } = qv.state.__platform!;
+    users.push({ ...users[0], id: 'u_2', username: 'li', role: 'user' });
+    qv.savePlatform();
+    return qv.qvCloudPush();
+  });
+  await isSent();
+  await page.evaluate(() => qv.qvLogin('li', 'green-wave'));
+  await run(110);
+  await isSent();
+  const account = { id: 'u_2', username: 'li', role: 'user' } as const;
+  const home = await open({ beside: { page, ...shared }, account, work: { spotLedger } });
+  await expect.poll(() => timings(home.page)).toEqual(timed(110));
+  // The colleague's are as he left them.
+  await page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
+  await expect.poll(() => timings(page)).toEqual(timed(90));
 });
 
 test('a file that is opened on a shared machine is its user’s, though a colleague has left the same there', {

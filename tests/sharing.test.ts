@@ -251,6 +251,16 @@ test('of the junctions that everybody begins with, a shared one reaches colleagu
     qv.spotLedgerSave();
   }, common[1].id);
   await expect.poll(() => listed(li)).toEqual(['东门', expect.stringContaining('北门示范'), '西门']);
+  // Who has moved his own isn't shown it once more where colleagues have left theirs.
+  const others = ['东门共享·li工', '东门共享·wang工'];
+  await boss.page.evaluate(() => qv.switchTab('archive'));
+  expect(await listed(boss)).toEqual(['东门', ...others, '北门']);
+  await wang.page.evaluate((id) => {
+    const entry = qv.state.spotLedger.find((own) => own.id === id)!;
+    qv.qvJunctionMoves(entry, { lat: 31.22, lng: 121.4 });
+  }, common[0].id);
+  await expect.poll(() => listed(boss)).toEqual(['东门', ...others, '东门共享·wang工', '北门']);
+  expect(await listed(wang)).toEqual(['东门', '东门']);
 });
 
 test('who signs in after somebody else on one computer does not see that one’s junctions', {

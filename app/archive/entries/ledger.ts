@@ -42,7 +42,7 @@ import { designOf } from './entry-design.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
-import { filedId, followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
+import { copyId, filedId, followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
 import { type SavedPart, savePart } from './save-part.ts';
 
 const ADOPTED = '沿用干线配时，未写入干线';
@@ -104,8 +104,7 @@ function settlePlace(s: SpotDesign, previous: ArchiveEntry | null): void {
  */
 function idAfter(previous: ArchiveEntry | null, s: SpotDesign): string {
   if (previous && !isForeign(previous)) return previous.id;
-  const taken = idsOf(state.spotLedger);
-  return previous ? newEntryId(taken) : filedId(s, taken);
+  return previous ? copyId(previous) : filedId(s, idsOf(state.spotLedger));
 }
 
 /** The junction's own timing as it was last solved, as far as it could be. */

@@ -4,7 +4,7 @@ import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionKey } from '../../core/model/identity.ts';
 import { page } from '../../core/work/page.ts';
-import { seedHash } from '../../core/work/seed-rules.ts';
+import { isSeedEntry, seedHash } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { movePick } from '../list/list-state.ts';
 import { isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
@@ -60,25 +60,37 @@ export function followEntry(from: ArchiveEntry, to: ArchiveEntry): void {
 
 export const idsOf = (entries: readonly ArchiveEntry[]): Set<string> => new Set(entries.map(({ id }) => id));
 
+/**
+ * For a copy of somebody else's entry. One that a workspace begins with keeps its id: else the user's next computer, which
+ * begins with it as well, has both.
+ */
+export function copyId(entry: ArchiveEntry): string {
+  const id = entry.__srcId ?? entry.id;
+  const taken = idsOf(state.spotLedger.filter((other) => other !== entry));
+  return isSeedEntry(id) && !taken.has(id) ? id : newEntryId(taken);
+}
+
 /** The entry itself or, if it is somebody else's, a copy of the user's own in its place. */
 export function ownEntry(entry: ArchiveEntry): ArchiveEntry {
   const at = state.spotLedger.indexOf(entry);
   if (at < 0 || !isForeign(entry)) return entry;
+  const id = copyId(entry);
   const { __sharedRef, __srcPk, __srcOwner, __srcName, __srcLabel, __srcId, ...rest } = entry;
   const { __shared, __shareBy, __shareAt, __creator, __copyOf, ...fields } = rest;
-  const own = {
-    ...structuredClone(fields),
-    id: newEntryId(idsOf(state.spotLedger)),
-    createdAt: localDateTime(),
-  };
+  const own = { ...structuredClone(fields), id };
+  if (!isSeedEntry(id)) own.createdAt = localDateTime();
   state.spotLedger[at] = own;
   followEntry(entry, own);
   return own;
 }
 
+/** Notes that the user has moved or renamed an entry: one that a workspace begins with is his own work from then on. */
+export function noteEdit(entry: ArchiveEntry): void {
+  entry.createdAt ||= entry.savedAt || localDateTime();
+}
+
 /** Notes that an entry has just been saved; when it was made is not forgotten. */
 export function noteSave(entry: ArchiveEntry): void {
-  const now = localDateTime();
-  entry.createdAt ||= entry.savedAt || now;
-  entry.savedAt = now;
+  noteEdit(entry);
+  entry.savedAt = localDateTime();
 }

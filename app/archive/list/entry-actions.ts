@@ -122,7 +122,8 @@ const operations = {
   qvAdoptSharedUI(id: string): void {
     const own = qv.qvDataSync.adoptShared(id);
     changed('archive');
-    if (own !== id) qv.showToast('已存为你的路口档案，可自由编辑并自动上云');
+    const entry = state.spotLedger.find((e) => e.id === own);
+    if (entry && !isForeign(entry)) qv.showToast('已存为你的路口档案，可自由编辑并自动上云');
   },
 
   qvArchiveRestoreSeed(): void {

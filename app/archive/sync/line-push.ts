@@ -6,7 +6,7 @@ import type { Intersection, Line, Solution } from '../../core/model/line.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
-import { filedId, idsOf, isForeign, ownEntry } from '../entries/own-entries.ts';
+import { filedId, idsOf, isForeign, noteEdit, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
 import { catchUp, isBack, standingOf } from './catch-up.ts';
 import { isOpenJunction } from './junction-change.ts';
@@ -49,6 +49,7 @@ function entryFor(it: Intersection, line: Line): ArchiveEntry | undefined {
     amendDesign((design) => {
       if (design.name === entry.name) design.name = name;
     });
+  noteEdit(entry);
   entry.name = name;
   if (entry.plan) entry.plan.name = name;
   return entry;
@@ -74,15 +75,16 @@ const operations = {
     line.intersections.forEach((it, i) => {
       const record = records[i];
       if (!record.phases?.length) return;
-      const entry = entryFor(it, line);
-      if (entry?.standalone) return;
+      const known = entryFor(it, line);
+      if (known?.standalone) return;
+      const entry = known && ownEntry(known);
       const named = (design?: Partial<SpotDesign>) =>
         design?.name && design.arms && nameAlong(design as SpotDesign, line, state.spotLedger);
-      if (entry) named(ownEntry(entry).plan);
+      if (entry) named(entry.plan);
       if (isOpenDesignOf(it)) amendDesign(named);
       const isCatchingUp = !!entry && isBack(entry, line);
       giveJunction(it, record, entry);
-      if (isCatchingUp) catchUp(ownEntry(entry), { it, line });
+      if (isCatchingUp) catchUp(entry, { it, line });
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
     });
     if (written) changed('archive');

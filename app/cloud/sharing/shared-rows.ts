@@ -1,5 +1,6 @@
 /** Sharing entries, and working with those that others share. The operations belong to `qvDataSync`. */
 
+import { copyId } from '../../archive/entries/own-entries.ts';
 import { isSameJunction, isSamePlace, JunctionSet } from '../../archive/sync/same-junction.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
@@ -25,13 +26,17 @@ import { type People, peopleNow } from './people.ts';
 import { groupsNow, hidden, hideFor, labelOf, MARKS } from './visibility.ts';
 
 const localTime = (at = Date.now()): string => new Date(at).toLocaleString('zh-CN', { hour12: false });
-const newId = (): string => `SL${Date.now()}${Math.floor(Math.random() * 1_000_000)}`;
 
 /** An entry of the user's own, made from another's. Beside one that the user has of that junction it gets a name of its own. */
 export function ownCopy(source: object, without: readonly string[] = []): ArchiveEntry {
   const copy = structuredClone(source) as Record<string, unknown>;
-  for (const name of [...MARKS, '__creator', '__copyOf', 'createdAt', ...without]) delete copy[name];
-  const own: ArchiveEntry = { ...soundEntries([copy])[0], id: newId(), savedAt: localTime() };
+  for (const name of [...MARKS, '__creator', '__copyOf', ...without]) delete copy[name];
+  const own: ArchiveEntry = {
+    ...soundEntries([copy])[0],
+    id: copyId(source as ArchiveEntry),
+    savedAt: localTime(),
+  };
+  if (!isSeedEntry(own.id)) delete own.createdAt;
   const others = state.spotLedger.filter((entry) => !entry.__sharedRef);
   if (others.some((entry) => isSameJunction(entry, own) && !qv.qvArchReadOnly(entry))) {
     own.name = freeName(own.name, new Set(others.map(({ name }) => name)));
@@ -105,8 +110,9 @@ function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {
     const reference = referenceTo(row, people);
     if (!reference || (isShared ? ownMade : known).find(reference)) continue;
     const same = common.get(reference.__srcId!) ?? [];
-    // One that somebody has moved away is another junction by now.
-    if (!isShared && same.some((entry) => isSamePlace(entry, reference))) continue;
+    // One that somebody has moved away is another junction by now. What its holder has left as it was says nothing of his.
+    const isOwn = (entry: ArchiveEntry): boolean => !entry.__sharedRef && !reference.createdAt;
+    if (!isShared && same.some((entry) => isOwn(entry) || isSamePlace(entry, reference))) continue;
     if (isSeedEntry(reference.__srcId!)) common.set(reference.__srcId!, [...same, reference]);
     for (const set of [known, ownMade]) set.add(reference);
     references.push(reference);
