@@ -163,6 +163,9 @@ test('plans that are filed one after another keep their hours and their traffic,
   });
   expect(judged).toMatch(/^[A-F]（平峰流量）$/);
   await expect.poll(() => page.locator('#evalSpotDetailCard').innerText()).toContain('民生路（早高峰流量');
+  await page.locator('#evalLedgerList').getByText('载入到单点优化').click();
+  const opened = await page.evaluate(() => qv.spotEnsure().arms.N.lanes[1].q);
+  expect([opened, await page.locator('#spotManualC').inputValue()]).toEqual([500, '111']);
 });
 
 test('a deleted plan stays away, and a name typed while a plan is edited is saved with it', async ({

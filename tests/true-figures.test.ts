@@ -356,8 +356,12 @@ test('the traffic typed last judges a junction, and stands in the workbook', {
     qv.openSpotFromLedger(id, periods![2]);
     qv.spotAddLane('E');
     qv.spotLedgerSave();
+    qv.openSpotFromLedger(id);
+    qv.spotAddLane('S');
+    qv.spotSchemeAddOpen();
+    qv.spotSchemeSave();
   }, first);
-  await check('lanes added in two periods', first, '', [500, 530]);
+  await check('lanes added in two periods and for a new plan', first, '', [500, 530]);
   // The wizard gives it one period, with the traffic that it has by then.
   await addLane(second);
   await typeLane(second, 250);

@@ -12,6 +12,7 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { hasTraffic, judgingPeriod } from '../periods/typed-traffic.ts';
+import { withPlansTied } from '../sync/filed-plans.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { designOf } from './entry-design.ts';
 
@@ -66,6 +67,8 @@ function solved(design: SpotDesign | undefined): SpotSolveResult | null {
 /** The traffic that judges a junction: of a period, or of its own design. */
 interface Traffic {
   period?: ArchivePeriod;
+  /** The entry with the period. */
+  tied: ArchiveEntry;
 }
 /** Until the archive changes. */
 let traffic = new WeakMap<ArchiveEntry, Traffic | null>();
@@ -74,16 +77,20 @@ let traffic = new WeakMap<ArchiveEntry, Traffic | null>();
 export function trafficOf(entry: ArchiveEntry): Traffic | null {
   let known = traffic.get(entry);
   if (known === undefined) {
-    const period = judgingPeriod(entry);
-    known = period || hasTraffic(entry) ? { period } : null;
+    // What others share is opened as it is.
+    const tied = entry.__sharedRef ? entry : withPlansTied(entry);
+    const period = judgingPeriod(tied);
+    known = period || hasTraffic(entry) ? { period, tied } : null;
     traffic.set(entry, known);
   }
   return known;
 }
 
 /** The design with that traffic, an entry's own or that of the period. 载入到单点优化 opens the same. */
-export const judgedDesign = (entry: ArchiveEntry): SpotDesign | undefined =>
-  designOf(entry, trafficOf(entry)?.period);
+export function judgedDesign(entry: ArchiveEntry): SpotDesign | undefined {
+  const { period, tied } = trafficOf(entry) ?? {};
+  return period ? designOf(tied!, period) : designOf(entry);
+}
 
 /** The same, timed as 单点优化 does when it opens it; none where it can't be. */
 export const solvedEntry = (entry: ArchiveEntry): SpotSolveResult | null => solved(judgedDesign(entry));

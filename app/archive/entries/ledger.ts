@@ -17,7 +17,7 @@ import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { isRetimed, openedAs } from '../../shell/unsaved.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { judgingPeriod, noteDesign, noteTyped } from '../periods/typed-traffic.ts';
+import { judgingPeriod, noteDesign, noteTyped, notingPlans } from '../periods/typed-traffic.ts';
 import {
   cycleOfResult,
   isTimed,
@@ -148,7 +148,7 @@ function entryOf(
   // Until now its schemes had no other place than the design.
   if (!previous && s.schemes.length) {
     entry.schemes = structuredClone(s.schemes);
-    tiePlans(entry);
+    notingPlans(entry, () => tiePlans(entry));
   }
   qv.qvEnsureAllDayScheme(entry);
   if (!isTimed(res)) return { entry, whyUnplanned: whyUntimed(res) };
@@ -384,7 +384,10 @@ const operations = {
       qv.showToast('未找到该路口台账', 'error');
       return;
     }
-    if (!isForeign(entry)) separatePeriods(entry);
+    if (!isForeign(entry)) {
+      tiePlans(entry);
+      separatePeriods(entry);
+    }
     const period = judgingPeriod(entry);
     if (period) optimisePeriod(period, id, entry.name);
     else optimisePeriod();

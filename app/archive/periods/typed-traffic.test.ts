@@ -5,12 +5,14 @@ import { closeRoad } from '../../core/junction/open-turns.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, TypedTraffic } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { figuresOf } from '../entries/entry-figures.ts';
+import { figuresOf, trafficOf } from '../entries/entry-figures.ts';
+import { schemeTiming } from '../schemes/period-schemes.ts';
+import { tiePlans } from '../sync/filed-plans.ts';
 import { editPeriod, takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from './flows.ts';
 import { designOfPeriod } from './period-plan.ts';
 import { archivePeriodsDefault, newPeriod } from './periods.ts';
-import { hasTraffic, judgingPeriod, noteDesign } from './typed-traffic.ts';
+import { hasTraffic, judgingPeriod, noteDesign, notingPlans } from './typed-traffic.ts';
 
 /** 早高峰, 平峰, 晚高峰, 夜间: the first three have flows of their own. */
 function junction(fields: Partial<ArchiveEntry> = {}): ArchiveEntry {
@@ -127,6 +129,34 @@ test.each<[what: string, change: (design: SpotDesign) => void, judges?: string]>
   writePeriod(entry, entry.periods[0], design, solveAsSet(design));
   expect([hasTraffic(entry), judgingPeriod(entry)?.name]).toEqual([false, judges]);
 });
+
+/** 夜间 was filed with so much more from the north than the junction has. */
+function filedWith(more: number, fields: Partial<ArchiveEntry>): ArchiveEntry {
+  const design = spotDefault();
+  design.arms.N.lanes[1].q += more;
+  const plan = { ...schemeTiming(design, solveAsSet(design)), id: 'SC1', name: '夜间', fromNew: true };
+  return { id: '1', name: '甲', plan: spotDefault(), schemes: [plan], ...fields };
+}
+
+test.each([
+  ['less than', -50, undefined],
+  ['more than', 50, '夜间'],
+])('a plan that is filed with %s the traffic of the junction', (_, more, judges) => {
+  const entry = filedWith(more + 100, {});
+  entry.plan!.arms.N.lanes[1].q += 100;
+  notingPlans(entry, () => tiePlans(entry));
+  expect(judgingPeriod(entry)?.name).toBe(judges);
+});
+
+test.each([{}, { autoFromLine: '甲路' }])(
+  'a plan of an earlier version has the only traffic of %o',
+  (made) => {
+    const entry = filedWith(-50, made);
+    expect([trafficOf(entry)?.period?.name, entry.periods]).toEqual(['夜间', undefined]);
+    tiePlans(entry);
+    expect(judgingPeriod(entry)?.name).toBe('夜间');
+  },
+);
 
 test('a period’s traffic is not judged by what its arterial runs at another time of day', () => {
   const figures = (arterial: Partial<SpotDesign>) => {

@@ -90,7 +90,10 @@ export function hasTraffic(entry: ArchiveEntry): boolean {
 
 /** The period whose traffic judges a junction; nothing where its own design's does, or nobody has entered any. */
 export function judgingPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
-  if (!hasLanes(entry.plan) || (entry.typedLast?.for !== 'periods' && hasTraffic(entry))) return undefined;
+  const { plan, typedLast } = entry;
+  if (!hasLanes(plan)) return undefined;
+  const isOwn = typedLast ? typedLast.for === 'design' : !isNew(plan);
+  if (isOwn && hasTraffic(entry)) return undefined;
   const period = busiest(entry)?.period;
   // Periods without flows take over those of the design.
   return period && archPeriodHasFlow(entry, period) ? period : undefined;
@@ -117,8 +120,23 @@ export function isTyped(design: SpotDesign, former: SpotDesign, isLeft: (ref: Ar
   );
 }
 
+/** The same of a design whose lanes the entry has by now, with the flows that these had there. */
+export const isRetyped = (entry: ArchiveEntry, former: SpotDesign, design: SpotDesign): boolean =>
+  isTyped(design, former, (ref) => same(archArmMoveOf({ plan: design }, ref), archArmMoveOf(entry, ref)));
+
 /** A design is about to become the entry's own, which has its lanes by now, with the flows of the `former` one. */
 export function noteDesign(entry: ArchiveEntry, former: SpotDesign, design: SpotDesign): void {
-  const isLeft = (ref: ArmRef) => same(archArmMoveOf({ plan: design }, ref), archArmMoveOf(entry, ref));
-  if (isTyped(design, former, isLeft)) noteTyped(entry, 'design');
+  if (isRetyped(entry, former, design)) noteTyped(entry, 'design');
+}
+
+/**
+ * Gives periods to plans that somebody has typed traffic for and filed. The other hours go by the junction's own design, which
+ * judges on while more was typed there.
+ */
+export function notingPlans(entry: ArchiveEntry, tie: () => void): void {
+  const { plan, typedLast } = entry;
+  notingPeriods(entry, tie);
+  const most = sum((busiest(entry)?.totals ?? []).map(([, total]) => total));
+  const isLess = !!plan && !isNew(plan) && most < sum(armRefs(plan).map((ref) => totalOf(plan, ref)));
+  if (isLess) entry.typedLast = typedLast;
 }

@@ -16,7 +16,7 @@ import { designOf } from '../entries/entry-design.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
 import { timesProblem } from '../periods/times.ts';
-import { notingPeriods } from '../periods/typed-traffic.ts';
+import { isRetyped, notingPlans } from '../periods/typed-traffic.ts';
 import {
   isTimed,
   outdatedNote,
@@ -29,6 +29,7 @@ import { archSchemeKey } from '../schemes/running.ts';
 import { designOfScheme, designToEdit, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, midnightNote, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { asOpened } from '../sync/design-arrival.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
@@ -169,13 +170,15 @@ const operations = {
     if (found) {
       const entry = ownEntry(found);
       const former = entry.plan;
+      const opened = asOpened(entry, s);
       // The times that it has adopted go with the phases that they belong to.
       const isFreed = usesLineTimes(s) && !!whyOutgrown(entry, entry, s);
       takeLanes(entry, s);
       if (isFreed) leaveLineTimes(s);
       notes.push(...followRoads(entry, former).notes, outdatedNote(entry));
       qv.spotSchemeLedgerUpsert(scheme);
-      notingPeriods(entry, () => tiePlans(entry));
+      if (!opened || isRetyped(entry, opened, s)) notingPlans(entry, () => tiePlans(entry));
+      else tiePlans(entry);
       takeSchemes(s, entry);
       if (isFreed) qv.spotShow();
       // What was typed belongs to the new plan, and not to the junction as a whole; a period waits for its own save.

@@ -96,3 +96,13 @@ export function tiePlans(entry: ArchiveEntry): void {
     made.add(period);
   }
 }
+
+/** The entry as it is once its plans are tied: those of earlier versions wait until somebody opens its periods. */
+export function withPlansTied(entry: ArchiveEntry): ArchiveEntry {
+  const waits = ({ name = '', fromNew, fromPeriod }: TimingScheme): boolean =>
+    !!fromNew && !(fromPeriod && archPeriodHasFlow(entry, { name }));
+  if (!entry.schemes?.some(waits)) return entry;
+  const tied = structuredClone(entry);
+  tiePlans(tied);
+  return tied;
+}
