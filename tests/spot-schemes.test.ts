@@ -1,5 +1,6 @@
 /** The day's schemes of a junction: saving, editing and leaving them on the design, and what the archive keeps. */
 import type { Page } from 'playwright-core';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
@@ -166,6 +167,30 @@ test('plans that are filed one after another keep their hours and their traffic,
   await page.locator('#evalLedgerList').getByText('载入到单点优化').click();
   const opened = await page.evaluate(() => qv.spotEnsure().arms.N.lanes[1].q);
   expect([opened, await page.locator('#spotManualC').inputValue()]).toEqual([500, '111']);
+});
+
+test('traffic that is typed for an imported plan judges what that runs', async ({ open }) => {
+  const imported = { id: 'SC1_1', name: '早高峰', start: '7:00', end: '9:00', days: 'workday', C: 100 };
+  const spotLedger = [{ id: '1', name: '民生路', plan: spotDefault(), schemes: [imported], tplSeeded: true }];
+  const { page } = await open({
+    work: { spotLedger },
+    before: (p) => p.clock.install({ time: '2026-03-04T08:30+08:00' }),
+  });
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.openSpotFromLedger('1');
+  });
+  await row(page, '早高峰').click();
+  await page.locator('#spotDiagram .sp-lane-ic').first().click();
+  await page.locator('#spotPopFlow').fill('300');
+  await page.locator('#spotPopFlow').press('Enter');
+  await page.getByRole('button', { name: '保存该时段' }).click();
+  const judged = () =>
+    page.evaluate(() => {
+      const { design, traffic } = qv.qvFaresNow(qv.state.spotLedger[0])!;
+      return [traffic, design.arms.N.lanes[0].q, design.manualC];
+    });
+  expect(await judged()).toEqual(['早高峰', 300, 100]);
 });
 
 test('a deleted plan stays away, and a name typed while a plan is edited is saved with it', async ({

@@ -11,6 +11,7 @@ import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { noteDesign } from '../periods/typed-traffic.ts';
 import { isOwnScheme, takeSchemes } from '../schemes/period-schemes.ts';
 import { openedAlone, openedFor, takeTiming } from '../schemes/scheme-design.ts';
+import { tiePlans } from '../sync/filed-plans.ts';
 import { writePeriod, writeScheme } from '../sync/period-write-back.ts';
 import { followRoads, mayRedraw } from '../sync/redrawn.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
@@ -66,6 +67,8 @@ export function savePart(
   if (!openedFor(s, found)) return null;
   if (!mayRedraw(s, found)) return false;
   const entry = ownEntry(found);
+  // What is typed for a plan counts by its period.
+  if (openedFor(s, entry)!.scheme) tiePlans(entry);
   const { name, period, scheme } = openedFor(s, entry)!;
   // Earlier versions opened periods and schemes in the arterial's cycle.
   const isLocked = s.ctrlMode === 'arterial' && !!openedAlone(s, entry);

@@ -15,12 +15,12 @@ import {
 } from '../../archive/periods/periods.ts';
 import { settleTimes } from '../../archive/periods/times.ts';
 import { isOwnScheme } from '../../archive/schemes/period-schemes.ts';
-import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
+import { archManualScheme, archSchemeKey, hasTiming } from '../../archive/schemes/running.ts';
 import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { renumberEntry } from '../../archive/sync/approach-numbers.ts';
 import { uniteLanes } from '../../archive/sync/design-arrival.ts';
-import { tiePlans } from '../../archive/sync/filed-plans.ts';
+import { isOfPlan, tiePlans } from '../../archive/sync/filed-plans.ts';
 import { editCommon, editPeriod, followLanes, takeLanes } from '../../archive/sync/period-write-back.ts';
 import { renewPlans } from '../../archive/sync/redrawn.ts';
 import {
@@ -136,7 +136,9 @@ interface Unit {
 /** The periods of all sides, each by the one that it was in the last version of both, else by that of one side. */
 function unitsOf(entries: Sides<ArchiveEntry>): Sides<Map<ArchivePeriod, Unit>> {
   const { base, mine, theirs } = within(entries, ({ periods = [] }) => periods);
-  const former = new Map([...periodsIn(base, mine), ...periodsIn(base, theirs)]);
+  // One that a plan has got is no other of its name.
+  const pairs = [...periodsIn(base, mine), ...periodsIn(base, theirs)];
+  const former = new Map(pairs.filter(([period, was]) => isOfPlan(period) === isOfPlan(was)));
   // The same on all machines.
   const order = entries.prefers === 'mine' ? [mine, theirs] : [theirs, mine];
   const added = order.map((periods) => periods.filter((period) => !former.has(period)));
@@ -359,6 +361,12 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     const side = set.mine ? 'mine' : set.theirs ? 'theirs' : sideOf(within(unit, unnamed));
     return [{ ...unit[side], name }, side];
   });
+  // An empty one gives way to that of a plan, as it does on one machine.
+  const taken = new Set(periods.flatMap(([{ period, name }]) => (isOfPlan(period) ? name : [])));
+  periods = periods.filter(([{ period, name, flows, plan }]) => {
+    const isUsed = Object.keys(flows ?? {}).length > 0 || (!!plan && hasTiming(plan));
+    return isUsed || isOfPlan(period) || !taken.has(name);
+  });
   // Each has deleted those that the other has left.
   if (!periods.length) periods = [...units[entries.prefers].values()].map((unit) => [unit, entries.prefers]);
   const others = both(
@@ -415,11 +423,11 @@ const USUAL = archivePeriodsDefault().map(periodKey);
  * An entry as whoever opens its periods writes it down. Where one side has got the `usual` ones since, the others have them
  * too, beside those of the plans that somebody has filed there.
  */
-function comparable({ plan, ...rest }: ArchiveEntry, usual: boolean): ArchiveEntry {
+function comparable({ plan, ...rest }: ArchiveEntry, hasPeriods: boolean, usual: boolean): ArchiveEntry {
   const entry: ArchiveEntry = { ...structuredClone(rest), ...(plan && { plan: fullDesign(plan) }) };
-  tiePlans(entry);
-  const { periods: own = [], schemes = [] } = entry;
-  if (usual && own.every(({ id }) => schemes.some((filed) => archSchemeKey(filed) === id))) {
+  if (hasPeriods) tiePlans(entry);
+  const { periods: own = [] } = entry;
+  if (usual && own.every(isOfPlan)) {
     const names = own.map(({ name }) => name.trim());
     const others = archiveEntryPeriods(Object.assign(entry, { periods: [] }));
     entry.periods = [...own, ...others.filter(({ name }) => !names.includes(name))];
@@ -447,7 +455,8 @@ export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
   const hasUsual = ({ periods = [] }: ArchiveEntry): boolean =>
     periods.some((period) => USUAL.includes(periodKey(period)));
   const usual = !hasUsual(versions.base) && [versions.mine, versions.theirs].some(hasUsual);
-  const sides = within(versions, (entry) => comparable(entry, usual));
+  const hasPeriods = [versions.base, versions.mine, versions.theirs].some(({ periods }) => periods?.length);
+  const sides = within(versions, (entry) => comparable(entry, hasPeriods, usual));
   const isRedrawn = uniteRoads(sides);
   uniteApproaches(sides);
   const merged = mergeFields(sides, {

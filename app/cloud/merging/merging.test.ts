@@ -232,6 +232,10 @@ test('plans that were filed on one machine stay beside what was filed or entered
   const [, noon] = archiveEntryPeriods(entered);
   editPeriod(entered, noon, () => setMovementFlow(entered, noon, 'N', 'T', 333));
   savePeriods(entered);
+  const removed = structuredClone(base);
+  archiveEntryPeriods(removed);
+  removePeriod(removed, 0);
+  savePeriods(removed);
   const wholeDay = structuredClone(base);
   wholeDay.periods = [{ ...newPeriod('全天'), id: 'x' }];
   const dayOf = ({ periods, schemes }: ArchiveEntry) => [
@@ -243,6 +247,12 @@ test('plans that were filed on one machine stay beside what was filed or entered
   ];
   for (const [one, other, days, plans] of [
     [filing('夜间'), filing('早高峰'), ['夜间 00:00', '早高峰 00:00'], ['夜间 00:00', '早高峰 00:00']],
+    [
+      filing('早高峰'),
+      removed,
+      ['早高峰 00:00', '平峰 09:00', '晚高峰 17:00', '夜间 19:00'],
+      ['早高峰 00:00'],
+    ],
     [filing('夜间'), wholeDay, ['全天 00:00', '夜间 00:00'], ['夜间 00:00']],
     [
       filing('夜间', '施工'),
