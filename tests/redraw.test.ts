@@ -129,11 +129,18 @@ test('what is clicked or chosen right after typing counts, beside what was typed
   expect(await after(35, () => row.getByRole('button', { name: '下移' }).click())).toEqual([
     ...['ew_left', 25, false, true],
   ]);
+  // In a window, the list that opens takes the rest of the press: the page isn't told that the mouse was let go.
+  const openList = () =>
+    row.getByRole('combobox').evaluate((list) => {
+      list.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+      list.focus();
+    });
+  expect(await after(36, openList)).toEqual(['ew_left', 36, false, true]);
   // A box that closes with what was typed shows what counts.
   await page.evaluate(() => {
     qv.qvCurLine().intersections[0].phaseMode = 'system';
   });
-  expect(await after(36, () => coordinated.click())).toEqual(['ew_left', 36, false, true]);
+  expect(await after(37, () => coordinated.click())).toEqual(['ew_left', 37, false, true]);
   expect([await coordinated.isDisabled(), await coordinated.isChecked()]).toEqual([true, false]);
 });
 

@@ -200,8 +200,10 @@ function followFocus(root: Document): void {
   });
   on('focusin', () => leaving === 'by key' && arrive());
   on('keyup', () => leaving === 'by key' && arrive());
-  on('pointerdown', () => {
+  on('pointerdown', ({ target }) => {
     leaving = 'by press';
+    // The list that opens takes the rest of the press.
+    if (target instanceof HTMLSelectElement) arriveSoon();
   });
   on('click', arriveByClick);
   on('pointerup', arriveSoon);
