@@ -39,6 +39,7 @@ import { followRoads, leaveLineTimes, linesRetimed, whyOutgrown } from '../sync/
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
 import { designOf } from './entry-design.ts';
+import { trafficOf } from './entry-figures.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
@@ -384,11 +385,12 @@ const operations = {
       qv.showToast('未找到该路口台账', 'error');
       return;
     }
-    if (!isForeign(entry)) {
+    const isOfPeriod = !!trafficOf(entry)?.period;
+    if (isOfPeriod && !isForeign(entry)) {
       tiePlans(entry);
       separatePeriods(entry);
     }
-    const period = judgingPeriod(entry);
+    const period = isOfPeriod ? judgingPeriod(entry) : undefined;
     if (period) optimisePeriod(period, id, entry.name);
     else optimisePeriod();
     qv.spotLedgerApplyToSpot(entry, period);
