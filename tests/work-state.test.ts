@@ -92,6 +92,34 @@ test('what is done in the first moment after the start stays', async ({ open }) 
   await expect.poll(current, { timeout: 8000 }).toBe('line-yanggao');
 });
 
+test('what is done while the disk takes in the first work stays', async ({ open }) => {
+  const { page } = await open({
+    before: (page) =>
+      page.addInitScript(() => {
+        const { addEventListener } = IDBTransaction.prototype;
+        IDBTransaction.prototype.addEventListener = function (...[type, listener, options]: unknown[]) {
+          const isLate =
+            type === 'complete' && this.mode === 'readwrite' && !sessionStorage.getItem('answers');
+          const late = (event: Event) => setTimeout(() => (listener as EventListener)(event), 60_000);
+          addEventListener.call(
+            this,
+            type as string,
+            isLate ? late : (listener as EventListener),
+            options as never,
+          );
+        };
+      }),
+  });
+  await expect.poll(() => partInDatabase(page, 'order')).not.toBe('');
+  await page.evaluate(() => {
+    sessionStorage.setItem('answers', 'in time');
+    qv.state.lines[0].name = '世纪大道';
+  });
+  await page.reload();
+  await atRest(() => lineNames(page));
+  expect(await lineNames(page)).toEqual(['世纪大道']);
+});
+
 test('an arterial that goes and comes back keeps its plan history', async ({ open }) => {
   const history = [{ id: 'h1', ts: 1, tag: 'edit', C: 100, rows: [{ i: 0 }] }];
   const { page } = await open({ work: { lines: [{ ...WORK_STATE.lines[0], history }] } });

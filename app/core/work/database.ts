@@ -140,12 +140,14 @@ let writing: Transaction | null = null;
 
 /**
  * Writes the changes, all or none, and gives their time. What other windows have written after `seen` is handed to
- * `takeOver` first, which may alter the changes. Fails when `writeOnLeaving` overtakes it.
+ * `takeOver` first, which may alter the changes. From `handOver` on the end of the page doesn't stop it. Fails when
+ * `writeOnLeaving` overtakes it.
  */
 export async function writeParts(
   changes: Changes,
   seen: number,
   takeOver: (others: Found) => void,
+  handOver: (at: number) => void,
 ): Promise<number> {
   const tx = (await open()).transaction('parts', 'readwrite', { durability: 'strict' });
   writing = tx;
@@ -165,6 +167,7 @@ export async function writeParts(
     end = performance.now() + SLICE_MS;
   }
   tx.commit();
+  handOver(at);
   await ended;
   return at;
 }

@@ -41,6 +41,8 @@ let uncheckedParts = 0;
 let next = 0;
 /** What `keep` is comparing or writing. */
 let pending: Changes | null = null;
+/** The time of what it is writing, once the end of the page doesn't stop that any more; else 0. */
+let handedOver = 0;
 let failures = 0;
 /** Another window has written, or may have while this one began. */
 let behind = true;
@@ -210,7 +212,14 @@ async function keep(): Promise<void> {
       return;
     }
     qv.qvPersist();
-    const at = await writeParts(changes, stored.at, (others) => takeOthers(others, changes));
+    const at = await writeParts(
+      changes,
+      stored.at,
+      (others) => takeOthers(others, changes),
+      (time) => {
+        handedOver = time;
+      },
+    );
     if (pending !== changes) return;
     nowStored(changes, at);
     isCompared = true;
@@ -230,6 +239,7 @@ async function keep(): Promise<void> {
     if (!failures++) console.warn("The database can't be written:", error);
     tell(false);
   } finally {
+    handedOver = 0;
     if (pending === changes) pending = null;
     // `keepOnLeaving` has written everything meanwhile; what differs by now is found anew.
     else for (const key of changes.keys()) marks.delete(key);
@@ -253,6 +263,10 @@ export function keepSoon(): void {
 export function keepOnLeaving(): boolean {
   if (!stored || isReplaced()) return false;
   const changes: Changes = new Map();
+  if (handedOver) {
+    isCompared = true;
+    stored.at = handedOver;
+  }
   if (!isCompared) {
     Array.from(differences(changes, true));
     for (const key of changes.keys()) marks.delete(key);
