@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
 import { SKIP, TABS, useNext } from './controls.ts';
-import { accounts } from './sign-in.ts';
+import { accounts, giveRights } from './sign-in.ts';
 import { expect, type Opened, type OpenOptions, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -125,9 +125,8 @@ test('a refused entry gives way to what counts, and a save times the lanes as th
   // A page that is withdrawn closes, also over unsaved work.
   await page.evaluate(() => {
     qv.spotEnsure().phf = 0.7;
-    Object.assign(qv.qvCurrentUser()!, { pages: ['monitor'], editPages: [] });
-    qv.qvApplyPageAccess();
   });
+  await giveRights(page, { pages: ['monitor'], edit_pages: [] });
   expect(await page.locator('.tab-btn.active').getAttribute('data-tab')).toBe('monitor');
   expect(await page.evaluate(() => qv.qvSpotDirty())).toBe(true);
 });
@@ -182,14 +181,9 @@ test('a question asks for its right again when it is answered', async ({ open })
     ['archiveDelete', 'archive'],
     ['spotLedgerDelete', 'spot'],
   ] as const) {
-    await page.evaluate(
-      ([name, page]) => {
-        Object.assign(qv.qvCurrentUser()!, { editPages: [page] });
-        qv[name]('SL1');
-        Object.assign(qv.qvCurrentUser()!, { editPages: ['archive', 'spot'].filter((key) => key !== page) });
-      },
-      [operation, right] as const,
-    );
+    await giveRights(page, { edit_pages: [right] });
+    await page.evaluate((name) => qv[name]('SL1'), operation);
+    await giveRights(page, { edit_pages: ['archive', 'spot'].filter((key) => key !== right) });
     await page.locator('#archDeleteModal').getByRole('button', { name: '删除' }).click();
     expect(await page.textContent('#toastMsg')).toBe('当前账号无「删除路口档案」编辑权限，请联系管理员');
     await page.locator('#archDeleteModal').getByRole('button', { name: '取消' }).click();
@@ -286,14 +280,10 @@ test('the initial archive takes the place of arterials and plans only for those 
   open,
 }) => {
   const { page } = await open({ account: { role: 'user', editPages: ['archive', 'config'] } });
-  const may = (...pages: string[]) =>
-    page.evaluate((editPages) => {
-      qv.qvCurrentUser()!.editPages = editPages;
-    }, pages);
   const refusal = '当前账号无「恢复初始档案」编辑权限，请联系管理员';
   await page.evaluate(() => qv.switchTab('archive'));
   await page.getByText('↺ 恢复初始档案').click();
-  await may('archive');
+  await giveRights(page, { edit_pages: ['archive'] });
   await page.locator('#archSeedModal').getByRole('button', { name: '恢复', exact: true }).click();
   await expect.poll(() => page.textContent('#toastMsg')).toBe(refusal);
   expect(await page.evaluate(() => localStorage.getItem('qv-seed-backup'))).toBeNull();

@@ -1,6 +1,7 @@
 /** The way through the login gate, for browser tests and benchmarks. */
 import type { Page } from 'playwright-core';
 import { qvHashPwd } from '../app/accounts/password.ts';
+import type { AccountRow } from '../app/cloud/tables.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { UserAccount } from '../app/core/model/accounts.ts';
 
@@ -70,4 +71,23 @@ export function staySignedIn(page: Page, session: Session = {}): void {
     await signIn(page, session);
     return reply;
   };
+}
+
+/**
+ * Changes the rights of who is signed in, as an administrator does it on another computer: what is changed in the page's
+ * memory alone, the next answer of the service takes back.
+ */
+export async function giveRights(
+  page: Page,
+  rights: Partial<Pick<AccountRow, 'pages' | 'edit_pages'>>,
+): Promise<void> {
+  const give = async (given: typeof rights): Promise<boolean> => {
+    const accounts = qv.qvCloudData.table('qv_accounts');
+    const { data } = await accounts.select('*').in('id', [qv.qvCurrentUser()!.id]);
+    // The page may still have to tell the service of its account.
+    if (!data?.length) return false;
+    await accounts.upsert([{ ...data[0], ...given }], { onConflict: 'id' });
+    return qv.qvCloudPull();
+  };
+  while (!(await page.evaluate(give, rights))) await new Promise((resolve) => setTimeout(resolve, 10));
 }
