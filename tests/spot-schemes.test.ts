@@ -169,9 +169,17 @@ test('plans that are filed one after another keep their hours and their traffic,
   expect([opened, await page.locator('#spotManualC').inputValue()]).toEqual([500, '111']);
 });
 
-test('traffic that is typed for an imported plan judges what that runs', async ({ open }) => {
+test('traffic that is typed for an imported plan judges what that runs, and so does that of an earlier version’s plan', async ({
+  open,
+}) => {
   const imported = { id: 'SC1_1', name: '早高峰', start: '7:00', end: '9:00', days: 'workday', C: 100 };
-  const spotLedger = [{ id: '1', name: '民生路', plan: spotDefault(), schemes: [imported], tplSeeded: true }];
+  const snapshot = spotDefault();
+  snapshot.arms.N.lanes[0].q = 222;
+  const filed = { ...imported, id: 'SC2_N', name: '早市', snapshot, fromNew: true };
+  const spotLedger = [
+    { id: '1', name: '民生路', plan: spotDefault(), schemes: [imported], tplSeeded: true },
+    { id: '2', name: '张杨路', plan: spotDefault(), schemes: [filed], tplSeeded: true },
+  ];
   const { page } = await open({
     work: { spotLedger },
     before: (p) => p.clock.install({ time: '2026-03-04T08:30+08:00' }),
@@ -185,12 +193,16 @@ test('traffic that is typed for an imported plan judges what that runs', async (
   await page.locator('#spotPopFlow').fill('300');
   await page.locator('#spotPopFlow').press('Enter');
   await page.getByRole('button', { name: '保存该时段' }).click();
-  const judged = () =>
-    page.evaluate(() => {
-      const { design, traffic } = qv.qvFaresNow(qv.state.spotLedger[0])!;
+  const judged = await page.evaluate(() =>
+    qv.state.spotLedger.map((entry) => {
+      const { design, traffic } = qv.qvFaresNow(entry)!;
       return [traffic, design.arms.N.lanes[0].q, design.manualC];
-    });
-  expect(await judged()).toEqual(['早高峰', 300, 100]);
+    }),
+  );
+  expect(judged).toEqual([
+    ['早高峰', 300, 100],
+    ['早市', 222, 0],
+  ]);
 });
 
 test('a deleted plan stays away, and a name typed while a plan is edited is saved with it', async ({

@@ -2,6 +2,7 @@
 
 import { designOf } from '../../archive/entries/entry-design.ts';
 import { archPhaseSet, cycleOf, lineSet, type PhaseSet } from '../../archive/entries/entry-facts.ts';
+import { trafficOf } from '../../archive/entries/entry-figures.ts';
 import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { isForeign } from '../../archive/entries/own-entries.ts';
 import { hasLanes } from '../../archive/periods/approaches.ts';
@@ -200,8 +201,9 @@ const operations = {
     const running = qv.qvRunsNow(entry, at);
     const { scheme, C, phases } = running;
     if (!C || !phases.list.length || (scheme && isOutdated(entry, scheme))) return null;
-    const period = periodsMet(entry, running, at).find((own) => archPeriodHasFlow(entry, own));
-    const design = period || hasTraffic(entry) ? designOf(entry, period) : undefined;
+    const tied = trafficOf(entry)?.tied ?? entry;
+    const period = periodsMet(tied, running, at).find((own) => archPeriodHasFlow(tied, own));
+    const design = period || hasTraffic(entry) ? designOf(tied, period) : undefined;
     if (!hasLanes(design)) return null;
     const hcm = judged(design, running);
     return hcm.invalid ? null : { hcm, design, traffic: period?.name ?? '' };
