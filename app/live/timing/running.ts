@@ -201,7 +201,10 @@ const operations = {
     const running = qv.qvRunsNow(entry, at);
     const { scheme, C, phases } = running;
     if (!C || !phases.list.length || (scheme && isOutdated(entry, scheme))) return null;
-    const tied = trafficOf(entry)?.tied ?? entry;
+    // Some periods have only the flows that came with their lanes.
+    const known = trafficOf(entry);
+    if (!known) return null;
+    const { tied } = known;
     const period = periodsMet(tied, running, at).find((own) => archPeriodHasFlow(tied, own));
     const design = period || hasTraffic(entry) ? designOf(tied, period) : undefined;
     if (!hasLanes(design)) return null;
