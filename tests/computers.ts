@@ -1,6 +1,7 @@
 /** Computers that share nothing but the data service, as tests look at them. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import { storedParts } from './stored-parts.ts';
 import { expect, type Opened, type OpenOptions } from './support.ts';
 
 declare const qv: Registry;
@@ -37,6 +38,16 @@ export async function unplug(...machines: readonly Opened[]): Promise<void> {
 export async function plugIn(...machines: readonly Opened[]): Promise<void> {
   for (const { page } of machines) await page.context().setOffline(false);
 }
+
+/** Waits until a computer has noted what was edited there: of two edits of one thing, the one that was noted later counts. */
+export const noted = ({ page }: Opened): Promise<void> => {
+  const isStored = async (): Promise<boolean> => {
+    const records = await page.evaluate(() => qv.state.spotLedger.map((entry) => JSON.stringify(entry)));
+    const stored = [...(await storedParts(page)).values()].join();
+    return records.every((text) => stored.includes(text));
+  };
+  return expect.poll(isStored).toBe(true);
+};
 
 /** Reads what the service has of the account's work. */
 export const pull = ({ page }: Opened): Promise<void> =>

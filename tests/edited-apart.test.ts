@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { whyUnfitFromLine } from '../app/core/junction/phases-fit.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { junctions, lineNames, onEach, plugIn, pull, tip, twoComputers, unplug } from './computers.ts';
+import { junctions, lineNames, noted, onEach, plugIn, pull, tip, twoComputers, unplug } from './computers.ts';
 import { atRest, expect, type Opened, test } from './support.ts';
 
 declare const qv: Registry;
@@ -167,7 +167,7 @@ test('a plan and an entry deleted on one computer stay deleted, though another r
     qv.archiveDeleteDo(qv.qvEntryOf(qv.qvCurLine().intersections[4])!.id);
     qv.ldSetIt(0, 'roadWidth', '37');
   });
-  await home.page.waitForTimeout(1500);
+  await noted(home);
   await office.page.evaluate(() => {
     qv.qvLineRenameApply('line-yanggao', '杨高南路');
     qv.qvJunctionRename(qv.qvCurLine().intersections[0], '东站路口');
@@ -459,7 +459,7 @@ test('a junction whose roads one computer changes, while another times it in its
     qv.spotLedgerSave();
   });
   // The later edit.
-  await home.page.waitForTimeout(1500);
+  await noted(office);
   await home.page.evaluate(() => {
     qv.ldPhaseTime(1, 0, '44');
     qv.ldPhaseTime(2, 0, '45');
@@ -500,7 +500,7 @@ test('a junction whose roads one computer changes, while another times it in its
     await page.evaluate(() => void qv.spotLedgerSave());
   };
   await redraw(office, () => qv.spotDelCustomArm(1));
-  await home.page.waitForTimeout(1500);
+  await noted(office);
   await redraw(home, () => qv.spotAddCustomArm(135));
   await plugIn(office, home);
   const fitting = [5, expect.toSatisfy((list: string[]) => list.length === 5), 45, ''];

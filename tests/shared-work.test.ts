@@ -119,7 +119,7 @@ test('what is open follows the other machine, and neither looking at work nor re
       return data!.filter(({ pk }) => !pk!.includes('config'));
     });
 
-  // The office may still have something to send.
+  await expect.poll(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
   let before = await versions();
   const isQuiet = async () => {
     const last = JSON.stringify(before);
@@ -382,13 +382,13 @@ test('a renamed account keeps its work, also what its open page saves under the 
   await expect.poll(() => tip(page)).not.toContain('正在加载');
   await save(page, '甲');
   await expect.poll(rows).toEqual(['李岚 甲 李岚']);
-  await account('李澜');
-  await expect.poll(rows).toEqual(['李澜 甲 李澜']);
-  // What it was told of its account just before the renaming.
+  // From here on it is told what held just before the renaming.
   await page.route('**/qv_accounts*', async (route) => {
     const response = await route.fetch();
     await route.fulfill({ response, body: (await response.text()).replaceAll('李澜', '李岚') });
   });
+  await account('李澜');
+  await expect.poll(rows).toEqual(['李澜 甲 李澜']);
   await save(page, '乙');
   await expect.poll(rows).toContain('李岚 乙 李岚');
   await page.unroute('**/qv_accounts*');
