@@ -105,7 +105,9 @@ function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
     doc.addHeading(`1.${k + 2} ${lineName(data, k)}`, 2);
     const hours = qv.qvLineHours(data.l);
     const own = unissuedText(data.l) || (hours && `绿波运行时段：${hours}`);
-    const runs = [own, lineHours(data.l) && hoursOfOthers(data.l, '')].filter(Boolean).join('；');
+    // A line that nobody has given hours has issued nothing, and gets none by a report.
+    const others = data.l.schedule && lineHours(data.l) && hoursOfOthers(data.l, '');
+    const runs = [own, others].filter(Boolean).join('；');
     doc.addParagraph(
       `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差${data.bwO.up || data.bwO.dn || data.ended ? '形成绿波带' : '，但没有贯通全线的绿波带'}。${runs && `${runs}。`}${data.wave && `${data.wave}。`}`,
     );
