@@ -1,7 +1,6 @@
 /** Two machines edit the same work, each without knowing of the other, and keep what was done on both. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
 import { whyUnfitFromLine } from '../app/core/junction/phases-fit.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { junctions, lineNames, noted, onEach, plugIn, pull, tip, twoComputers, unplug } from './computers.ts';
@@ -357,43 +356,6 @@ test('what was typed for an entry goes with it when another computer deletes it,
   await expect.poll(isToldGone).toBe(false);
   await plugIn(office);
   await expect.poll(both).toEqual([100, 100]);
-});
-
-test('a junction that two computers add apart has one entry, with what was typed on both and what is open of it', {
-  timeout: 100_000,
-}, async ({ open }) => {
-  const machines = Object.values(await twoComputers(open));
-  await unplug(...machines);
-  for (const [i, { page }] of machines.entries())
-    await page.evaluate((i) => {
-      const [{ lat, lng }] = qv.qvCurLine().intersections;
-      qv.qvDoAddPoint({ lat: lat + i / 1e4, lng: lng + 0.006 }, 'add', '新桥路口');
-      qv.optimizeNow();
-      const { id } = qv.spotLedgerFind('新桥路口')!;
-      qv.openSpotFromLedger(id);
-      qv.spotEnsure().arms[i ? 'E' : 'N'].lanes[0].q = 111 + i;
-      qv.spotLedgerSave();
-      qv.spotEnsure().yellow = 4 + i;
-      qv.archiveEditWizard(id);
-    }, i);
-  await plugIn(...machines);
-  const found = ({ page }: Opened) =>
-    page.evaluate(async () => {
-      await qv.qvDataSync.pull();
-      const entries = qv.state.spotLedger.filter(({ name }) => name === '新桥路口');
-      const { __archWiz } = qv as unknown as { __archWiz: ArchWizState };
-      const { __entry, yellow, arms } = qv.spotEnsure();
-      const isOpen = [__entry, __archWiz.editId].every((id) => id === entries[0].id);
-      const flows = [entries[0].plan!.arms, arms].map(({ N, E }) => [N.lanes[0].q, E.lanes[0].q]);
-      return [entries.length, isOpen, yellow, ...flows.flat()];
-    });
-  const expected = (yellow: number) => [1, true, yellow, 111, 112, 111, 112];
-  await expect
-    .poll(() => onEach(machines, found), { timeout: 30_000, interval: 1500 })
-    .toEqual([expected(4), expected(5)]);
-  const ids = ({ page }: Opened) => junctions(page);
-  const [there, here] = await onEach(machines, ids);
-  expect(here).toEqual(there);
 });
 
 test('two junctions that got one name on two computers both stay, each with its entry and its saved plan', {

@@ -25,7 +25,7 @@ import {
   unplacedOn,
 } from '../sync/same-junction.ts';
 import { followersOf, goesAlong } from './junction-place.ts';
-import { isForeign, noteTouched, ownEntry } from './own-entries.ts';
+import { isForeign, noteEdit, ownEntry } from './own-entries.ts';
 
 /** What an arterial takes over of a junction that is known already. */
 export type KnownJunction = Pick<Intersection, 'name' | 'lat' | 'lng' | 'phases'>;
@@ -126,7 +126,7 @@ function renameEntry(before: NamedPlace, name: string): void {
   const former = known ? undefined : namesake(state.spotLedger, before);
   if (!former) return;
   const entry = ownEntry(former);
-  noteTouched(entry);
+  noteEdit(entry);
   entry.name = name;
   if (entry.plan) entry.plan.name = name;
   if (page.__qvOptFromLedgerId === entry.id) page.__qvOptFromLedgerName = name;
@@ -146,7 +146,7 @@ const operations = {
     if (state.spot && !stays && isOpenJunction(state.spot, it) && goesAlong(state.spot, it, to))
       amendDesign((design) => Object.assign(design, to));
     if (entry) {
-      noteTouched(entry);
+      noteEdit(entry);
       Object.assign(entry, to);
       if (entry.plan) Object.assign(entry.plan, to);
       changed('archive');

@@ -8,7 +8,6 @@ import { isSeedEntry, seedHash } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { movePick } from '../list/list-state.ts';
 import { isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
-import { joined } from './entry-lookup.ts';
 
 /** Entries of other users are read-only copies. */
 export const isForeign = (entry: ArchiveEntry): boolean => !!entry.__sharedRef || qv.qvArchReadOnly(entry);
@@ -59,13 +58,6 @@ export function followEntry(from: ArchiveEntry, to: ArchiveEntry): void {
   if (state.spot?.__entry === from.id) state.spot.__entry = to.id;
 }
 
-/** The same where two entries become one. Dialogs of the one that goes, and what is typed there, go on with the other. */
-export function joinEntry(from: ArchiveEntry, to: ArchiveEntry): void {
-  joined.set(from.id, to.id);
-  followEntry(from, to);
-  qv.archWizGoOn(from.id, to.id);
-}
-
 export const idsOf = (entries: readonly ArchiveEntry[]): Set<string> => new Set(entries.map(({ id }) => id));
 
 /**
@@ -93,12 +85,12 @@ export function ownEntry(entry: ArchiveEntry): ArchiveEntry {
 }
 
 /** Notes that the user has moved or renamed an entry: one that a workspace begins with is his own work from then on. */
-export function noteTouched(entry: ArchiveEntry): void {
+export function noteEdit(entry: ArchiveEntry): void {
   entry.createdAt ||= entry.savedAt || localDateTime();
 }
 
 /** Notes that an entry has just been saved; when it was made is not forgotten. */
 export function noteSave(entry: ArchiveEntry): void {
-  noteTouched(entry);
+  noteEdit(entry);
   entry.savedAt = localDateTime();
 }

@@ -6,7 +6,7 @@ import type { Intersection, Line, Solution } from '../../core/model/line.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
-import { filedId, idsOf, isForeign, noteTouched, ownEntry } from '../entries/own-entries.ts';
+import { filedId, idsOf, isForeign, noteEdit, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
 import { catchUp, isBack, standingOf } from './catch-up.ts';
 import { isOpenJunction } from './junction-change.ts';
@@ -49,7 +49,7 @@ function entryFor(it: Intersection, line: Line): ArchiveEntry | undefined {
     amendDesign((design) => {
       if (design.name === entry.name) design.name = name;
     });
-  noteTouched(entry);
+  noteEdit(entry);
   entry.name = name;
   if (entry.plan) entry.plan.name = name;
   return entry;

@@ -13,7 +13,7 @@ import { allowed } from '../../shell/rights.ts';
 import { designOf } from '../entries/entry-design.ts';
 import { renameJunctions, whyNameTaken } from '../entries/junction-name.ts';
 import { placeJunctions } from '../entries/junction-place.ts';
-import { noteSave, noteTouched } from '../entries/own-entries.ts';
+import { noteEdit, noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { noteDesign, trafficIn } from '../periods/typed-traffic.ts';
 import {
@@ -127,7 +127,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
   const untimed = writeDay(entry, w);
   // Its plans take their time over from it.
   if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) noteSave(entry);
-  else if (!same(before, { name: entry.name, lat: entry.lat, lng: entry.lng })) noteTouched(entry);
+  else if (!same(before, { name: entry.name, lat: entry.lat, lng: entry.lng })) noteEdit(entry);
   const { name, lat, lng, sub } = entry;
   const own = Object.assign(entry.plan!, { name, lat, lng, sub });
   // The first step has asked where it lies.

@@ -1,7 +1,6 @@
 /** The exchange of one account's work with the data service. It knows neither the page nor its timers. */
 
 import { serviceTime } from '../../core/kit/service-clock.ts';
-import { mergeObjects } from '../merging/index.ts';
 import { answered } from '../reply.ts';
 import type { DataRow } from '../tables.ts';
 import { type Former, NOBODY, NOTHING, type RowHead } from './align.ts';
@@ -48,15 +47,6 @@ export interface Work {
   settle(merged: readonly string[], ...sides: readonly DocumentOf[]): Marks;
   /** The account's own version has taken the place of an edit that was made before it came. */
   tellLost(keys: readonly string[]): void;
-  /** Two entries that machines have filed for one junction of an arterial, as long as there are any. */
-  double(): Double | undefined;
-}
-
-/** Two objects that are one: which stays, which goes, and what both were made from. */
-export interface Double {
-  stays: string;
-  goes: string;
-  made: object;
 }
 
 type Owner = Account & RowOwner;
@@ -139,23 +129,6 @@ export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean
     if (settled.size) work.ledger = noteSome(work.ledger, settled, NOBODY, formerOf);
   }
   if (arriving && lost.length) work.tellLost(lost);
-}
-
-/**
- * Who adds one junction on two machines has filed it on both, before either has read the other's entry. They become one, the
- * same on all machines: each does that by itself.
- */
-export function uniteDoubles(work: Work): void {
-  for (let double = work.double(); double; double = work.double()) {
-    const { stays, goes, made } = double;
-    const { known } = work.ledger;
-    const [mine, theirs] = [stays, goes].map((key) => work.documents([key]).get(key)!.doc);
-    const prefers = known.get(stays)!.at > known.get(goes)!.at ? 'mine' : 'theirs';
-    const { doc } = mergeObjects(stays, { base: made, mine, theirs, prefers });
-    const marks = work.replace(new Map([[stays, doc]]), [goes], false);
-    // Hardly later than they were, as whatever the program does by itself.
-    work.ledger = noteSome(work.ledger, new Map([...marks, [goes, '']]), NOBODY, work.formerOf);
-  }
 }
 
 /**

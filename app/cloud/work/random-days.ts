@@ -2,9 +2,9 @@
 import { expect, vi } from 'vitest';
 import type { DataRow } from '../tables.ts';
 import { UNKNOWN_TIME } from './align.ts';
-import { type Double, sendOut, sendWaiting, takeIn, uniteDoubles, type Work } from './exchange.ts';
+import { sendOut, sendWaiting, takeIn, type Work } from './exchange.ts';
 import { type Account, enter, type Ledger, type Marks, NEW_LEDGER, noteEdits, opened } from './ledger.ts';
-import { type Doc, editDoc, FIELDS, markOf, newDoc, removed, type Typed, typedIn } from './random-docs.ts';
+import { type Doc, editDoc, markOf, newDoc, removed, type Typed, typedIn } from './random-docs.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows } from './rows.ts';
 
@@ -79,10 +79,6 @@ interface Edit {
   isEarly: boolean;
 }
 
-/** The entries that machines file for one junction, each by itself: its number stands before the machine's. */
-const FILED = /^point\|J(\d+)-/;
-const junctionOf = (key: string): string => FILED.exec(key)?.[1] ?? '';
-
 const isOfJunction = (name: string): boolean => /^\d/.test(name);
 
 /** What has been saved of one object, on all machines. */
@@ -153,10 +149,10 @@ class Machine implements Work {
     this.ledger = noteEdits(this.ledger, here, Date.now(), (key) => this.formerOf(key));
     return here;
   }
-  readonly formerOf: Work['formerOf'] = (key) => {
+  formerOf(key: string): ReturnType<Work['formerOf']> {
     const doc = this.disk.state.get(key);
     return doc && { doc, mark: markOf(doc) };
-  };
+  }
   noteLatest(): Marks {
     return this.note();
   }
@@ -173,20 +169,6 @@ class Machine implements Work {
     return new Map();
   }
   tellLost(): void {}
-  double(): Double | undefined {
-    const own = [...this.state.keys()]
-      .filter((key) => junctionOf(key) && this.ledger.known.get(key)?.at)
-      .sort();
-    const at = own.findIndex((key, i) => i > 0 && junctionOf(own[i - 1]) === junctionOf(key));
-    const [stays, goes] = [own[at - 1], own[at]];
-    return at < 0 ? undefined : { stays, goes, made: newDoc('point', Number(junctionOf(goes))) };
-  }
-  /** Files a junction that the user has added, and notes something there. */
-  file(no: number, step: number, machine: number): void {
-    if ([...this.state.keys()].some((key) => junctionOf(key) === `${no}`)) return;
-    const doc = { ...newDoc('point', no), [FIELDS[machine]]: `${step}` };
-    this.state.set(`point|J${no}-${machine}`, doc);
-  }
   replace(take: ReadonlyMap<string, object>, remove: readonly string[]): Marks {
     for (const key of remove) this.state.delete(key);
     for (const [key, doc] of take) this.state.set(key, doc as Doc);
@@ -242,7 +224,6 @@ class Machine implements Work {
     if (!this.user || !this.online) return;
     await this.cache.readOwn(table, this.user.key);
     takeIn(this, this.cache, owned(this.user), true);
-    uniteDoubles(this);
     // It comes to disk a moment later: the user may be faster.
     this.seen = new Map(this.state);
   }
@@ -278,19 +259,8 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     if (own && !own.has(key)) own.set(key, new Saved());
     return own?.get(key);
   };
-  /** What has been noted in the entries of each account's new junctions. */
-  const filed = users.map(() => new Map<string, string>());
-  /** Those that came from a file in the place of the account's own. */
-  const opened = new Set<string>();
-  const noteFiled = (machine: Machine, { key, before, after, isEarly }: Edit) => {
-    const field = FIELDS[Number(key.at(-1))];
-    const own = filed[users.findIndex(({ id }) => id === machine.user?.id)];
-    if (!before && after) own?.set(`${junctionOf(key)} ${field}`, isEarly ? '' : after[field]);
-  };
   const keep = (machine: Machine) => {
-    for (const edit of machine.save())
-      if (junctionOf(edit.key)) noteFiled(machine, edit);
-      else savedOn(machine, edit.key)?.note(edit);
+    for (const edit of machine.save()) savedOn(machine, edit.key)?.note(edit);
   };
   const move = async (i: number) => {
     for (const from of formerKeys[i]) {
@@ -306,7 +276,7 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     await machine.signIn(users[i], table);
   };
   const edit = (machine: Machine, step: number) => {
-    const keys = [...machine.state.keys()].filter((key) => !junctionOf(key));
+    const keys = [...machine.state.keys()];
     const key = keys[roll(keys.length)];
     if (keys.length < 5 || !roll(4)) {
       const kind = KINDS[roll(3)];
@@ -351,13 +321,7 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     },
     (machine) => {
       keep(machine);
-      for (const key of machine.user && !roll(4) ? machine.open() : []) {
-        savedOn(machine, key)?.open();
-        if (junctionOf(key)) opened.add(junctionOf(key));
-      }
-    },
-    (machine) => {
-      if (machine.user) machine.file(roll(9), clock % 1e9, machines.indexOf(machine));
+      for (const key of machine.user && !roll(4) ? machine.open() : []) savedOn(machine, key)?.open();
     },
   ];
 
@@ -383,14 +347,6 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     const found = fresh.own();
     const wrong = [...saved[i]].filter(([key, object]) => !object.isKeptBy(found.get(key), isRenamed));
     expect([seed, wrong.map(([key, object]) => [key, object, found.get(key)])]).toEqual([seed, []]);
-    const entries = [...found].filter(([key]) => junctionOf(key));
-    expect([seed, new Set(entries.map(([key]) => junctionOf(key))).size]).toEqual([seed, entries.length]);
-    const notes = new Map(
-      entries.flatMap(([key, doc]) => FIELDS.map((name) => [`${junctionOf(key)} ${name}`, doc[name]])),
-    );
-    const isLost = ([of, note]: [string, string]) =>
-      !!note && notes.get(of) !== note && !opened.has(of.split(' ')[0]);
-    expect([seed, [...filed[i]].filter(isLost)]).toEqual([seed, []]);
     for (const machine of machines) {
       await signIn(machine, i);
       const textOf = (docs: Map<string, Doc>) =>

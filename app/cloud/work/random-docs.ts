@@ -22,7 +22,7 @@ interface Period extends Part {
   start: string;
 }
 
-export const FIELDS = ['name', 'timeSlot', 'note'] as const;
+const FIELDS = ['name', 'timeSlot', 'note'] as const;
 /** Documents never change: each edit makes a new one. */
 export type Doc = { id: number } & Record<(typeof FIELDS)[number], string> & {
     intersections?: Junction[];
