@@ -206,12 +206,17 @@ export function wholeDay(w: ArchWizState): void {
 
 /** Fills the gaps of the day with copies of a period; tells how many. */
 export function fillGaps(w: ArchWizState, reference: ArchWizPeriod, { gaps }: ArchWizCoverage): number {
+  // Without dates, what fills the gaps of a holiday would run all year, and before all others.
+  const dated = [reference, ...w.periods].find(
+    ({ days, startDate, endDate }) => days === 'custom' && (startDate || endDate),
+  );
   for (const { key, start, end } of gaps) {
     const id = archWizPeriodSeq();
-    const dates = key === 'custom' ? {} : { startDate: '', endDate: '' };
+    const { startDate = '', endDate = '' } = (key === 'custom' && dated) || {};
     w.periods.push({
       ...structuredClone(reference),
-      ...dates,
+      startDate,
+      endDate,
       id,
       name: freeName(`补齐·${reference.name} ${start}–${end}`, namesBeside(w)),
       days: key,

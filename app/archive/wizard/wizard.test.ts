@@ -59,6 +59,18 @@ test('the gaps of a usual day are filled, and each period has a scheme of its ow
   ]);
 });
 
+test('what fills the gaps of certain dates runs on those dates only, whatever period it is copied from', () => {
+  const w = newWizard('上海市', '上海市');
+  const [day] = w.periods;
+  const dates = { days: 'custom', startDate: '2026-10-01', endDate: '2026-10-07' } as const;
+  w.periods = [
+    { ...day, days: 'all', start: '00:00', end: '23:59' },
+    { ...day, ...dates, id: '国庆', name: '国庆', start: '08:00', end: '20:00' },
+  ];
+  expect(fillGaps(w, w.periods[0], coverageOf(w.periods))).toBe(2);
+  for (const period of w.periods.slice(2)) expect(period).toMatchObject(dates);
+});
+
 test('no two periods of the wizard share a name, however they came about', () => {
   const w = newWizard('上海市', '上海市');
   addWizPeriod(w);
