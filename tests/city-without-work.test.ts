@@ -45,6 +45,14 @@ test('every tab of a city without work is empty, and the first arterial is made 
   await page.getByRole('button', { name: '确定', exact: true }).click();
   expect(await typed('#awCity')).toBe('南昌市');
   await page.evaluate(() => qv.archWizClose());
+  // A junction that nobody has placed is looked for in its own city, also while all are shown.
+  await page.evaluate(() => {
+    qv.state.spotLedger.push({ id: 'nowhere', name: '人民路口', city: '南昌市' });
+    qv.onCityChange('全国');
+    qv.archiveEditWizard('nowhere');
+  });
+  expect([await typed('#awLat'), await typed('#awLng')].join()).toMatch(/^28\.\d+,115\./);
+  await page.evaluate(() => qv.archWizClose());
   // Back home, the city's own arterial is the current one again.
   await page.evaluate(() => qv.onCityChange('上海市'));
   expect(await page.evaluate(() => qv.qvCurLine().name)).toBe(LINE.name);

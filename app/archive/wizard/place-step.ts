@@ -6,6 +6,7 @@ import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { sameCity } from '../../geo/cities.ts';
+import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { placeRefusal } from '../../shell/city/region.ts';
 import { createMap, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import { placePin } from '../../shell/place-pin.ts';
@@ -45,8 +46,11 @@ export function refusalOf(w: ArchWizState): string {
 
 /** Where the user looks for a junction: near the one that he works on, unless it is to lie in another city. */
 function startOf({ city }: ArchWizState): LatLng {
-  if (!sameCity(city, qv.qvCurCityName())) return qv.qvMapCenter(city);
   const here = qv.qvCurrentLL();
+  // While all cities are shown, none is chosen.
+  const chosen = qv.qvCurCityName() || (here && qvGeoCityOf(here.lat, here.lng)?.city) || '';
+  const center = sameCity(city, chosen) ? null : qv.qvCityCenterLL(city);
+  if (center) return center;
   return here ? [here.lat, here.lng] : qv.qvMapCenter();
 }
 
