@@ -63,9 +63,9 @@ function lineSig(line: SavedLine | null | undefined): string {
 }
 
 /** The junction that the design was opened as, whatever it is being renamed to. */
-export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'roughLL'> {
-  const { name = '', lat, lng } = savedFields(s);
-  return { name: name.trim(), lat, lng, roughLL: s.roughLL };
+export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'sub' | 'roughLL'> {
+  const { name = '', lat, lng, sub } = savedFields(s);
+  return { name: name.trim(), lat, lng, sub, roughLL: s.roughLL };
 }
 
 /** How the junction was drawn when the design was saved or opened. */

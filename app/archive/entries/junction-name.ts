@@ -69,11 +69,11 @@ export function recordsNaming(names: readonly string[]): object[] {
 
 /** The arterials' junctions take a new name; tells in how many. The `entry` is still to be renamed. */
 export function renameJunctions(
-  { name: former, lat, lng, roughLL }: NamedPlace,
+  { name: former, lat, lng, roughLL, city, sub }: NamedPlace,
   name: string,
   entry?: ArchiveEntry | null,
 ): number {
-  const before = { name: former, lat, lng, roughLL };
+  const before = { name: former, lat, lng, roughLL, city, sub };
   const rename = (record: HasJunctions): void => {
     const it = junctionOn(record, before, entry);
     if (it) keepKey(it, junctionKey, () => Object.assign(it, { name }));

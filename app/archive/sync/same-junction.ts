@@ -8,7 +8,10 @@ import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { CITY_COORDS } from '../../geo/cities.ts';
 import { qvKm } from '../../geo/distance.ts';
+import { QV_GEO_FIX_KM, qvGeoCityOf } from '../../geo/ownership.ts';
+import { cityOf } from '../../geo/regions.ts';
 
 /** Junctions of one name that lie further apart than this are different ones, km. */
 const APART = 0.5;
@@ -23,6 +26,8 @@ export interface NamedPlace {
   lng?: number | null;
   roughLL?: string;
   plan?: { roughLL?: string };
+  city?: string;
+  sub?: string;
 }
 
 /**
@@ -37,9 +42,19 @@ function kmBetween(a: NamedPlace, b: NamedPlace): number | null {
   return here && there && qvKm(here, there);
 }
 
+/** Whether a place lies plainly in another city than a record that nobody has placed. */
+function isElsewhere(record: NamedPlace, place: LatLng): boolean {
+  const center = CITY_COORDS.get(cityOf(record));
+  const nearest = center && qvKm(place, center) > QV_GEO_FIX_KM && qvGeoCityOf(...place);
+  return !!nearest && nearest.km <= QV_GEO_FIX_KM;
+}
+
 /** Whether two records can be the same junction, whatever their names. */
-export const isSamePlace = (a: NamedPlace, b: NamedPlace, apart = APART): boolean =>
-  (kmBetween(a, b) ?? 0) <= apart;
+export function isSamePlace(a: NamedPlace, b: NamedPlace, apart = APART): boolean {
+  const [here, there] = [placeOf(a), placeOf(b)];
+  if (here && there) return qvKm(here, there) <= apart;
+  return !(here && isElsewhere(b, here)) && !(there && isElsewhere(a, there));
+}
 
 const spotOf = ({ name, lat, lng }: NamedPlace): string => `${name?.trim()} ${qvFmtLL(lat, lng)}`;
 

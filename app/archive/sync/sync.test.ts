@@ -242,3 +242,18 @@ test('a crossing of two arterials counts once, and strangers of its name count e
   const crossing = { ...line, intersections: [first, { ...second, lat: 28.74 }] };
   expect([countJunctions([line]), countJunctions([line, crossing])]).toEqual([2, 3]);
 });
+
+test.each([
+  { city: '上海市', isFound: true },
+  { city: '苏州市', isFound: false },
+  // Nobody can tell where these lie.
+  { city: '城西片区', isFound: true },
+  { city: undefined, isFound: true },
+])(
+  'an entry of $city that has no place yet is that of a junction there, not of its namesake elsewhere',
+  ({ city, isFound }) => {
+    const entry = { id: '1', name: '人民路口', city, lat: null, lng: null };
+    const junction = { name: '人民路口', lat: 31.23, lng: 121.47 };
+    expect(!!entryOfJunction([entry], junction)).toBe(isFound);
+  },
+);

@@ -120,7 +120,9 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
   const plan = planOf(w);
   const timed = designChanged(w, plan);
   const day = JSON.stringify([entry.periods, entry.periodFlow]);
-  let lines = before.name.trim() === w.name ? 0 : renameJunctions(before, w.name, entry);
+  const { city, sub: area } = entry;
+  let lines =
+    before.name.trim() === w.name ? 0 : renameJunctions({ ...before, city, sub: area }, w.name, entry);
   writeInfo(entry, w);
   if (w.lat !== null && w.lng !== null) Object.assign(entry, { lat: w.lat, lng: w.lng });
   const former = entry.plan;
