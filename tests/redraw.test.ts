@@ -129,13 +129,20 @@ test('what is clicked or chosen right after typing counts, beside what was typed
   expect(await after(35, () => row.getByRole('button', { name: '下移' }).click())).toEqual([
     ...['ew_left', 25, false, true],
   ]);
-  // In a window, the list that opens takes the rest of the press: the page isn't told that the mouse was let go.
+  // In a window, the list or menu that opens takes the rest of the press: the page isn't told that the mouse was let go.
   const openList = () =>
     row.getByRole('combobox').evaluate((list) => {
       list.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
       list.focus();
     });
   expect(await after(36, openList)).toEqual(['ew_left', 36, false, true]);
+  const openMenu = () =>
+    page.getByLabel('干线名称').evaluate((name) => {
+      name.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+      name.focus();
+      name.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }));
+    });
+  expect(await after(38, openMenu)).toEqual(['ew_left', 38, false, true]);
   // A box that closes with what was typed shows what counts.
   await page.evaluate(() => {
     qv.qvCurLine().intersections[0].phaseMode = 'system';
@@ -178,4 +185,18 @@ test('an overlap that is clicked right after typing a cycle is the one that is a
   expect(await running.locator('input').isChecked()).toBe(true);
   // With this cycle the system tries overlaps here, as the click asks for: it doesn't end that.
   expect(await after(120, 1, '.ol-head input')).toEqual([120, undefined, true]);
+
+  // Boxes that are set without their markup being drawn anew take both clicks.
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.spotOpenCalc();
+  });
+  for (const [yellow, median] of [
+    [4, true],
+    [5, false],
+  ]) {
+    await page.locator('#spotYellow').fill(String(yellow));
+    await page.getByLabel('中央分隔带').click();
+    expect(await page.evaluate(() => qv.spotEnsure())).toMatchObject({ yellow, median });
+  }
 });

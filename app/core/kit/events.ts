@@ -183,9 +183,9 @@ function arriveByClick({ target }: Event): void {
   const tick = target instanceof HTMLInputElement && isTick(target) ? target : null;
   const isSet = !!tick?.checked;
   // A click on a radio button that was on already sets nothing.
-  const isNew = isSet !== tick?.defaultChecked;
+  const wasOn = tick?.type === 'radio' && tick.defaultChecked;
   arrive();
-  if (tick && isNew && !tick.matches(':disabled')) tick.checked = isSet;
+  if (tick && !wasOn && !tick.matches(':disabled')) tick.checked = isSet;
 }
 
 const isTextField = (el: Element): boolean =>
@@ -208,6 +208,8 @@ function followFocus(root: Document): void {
   on('click', arriveByClick);
   on('pointerup', arriveSoon);
   on('pointercancel', arriveSoon);
+  // A menu of the system that opens at the press takes the rest of it, too.
+  on('contextmenu', arriveSoon);
 }
 
 /** No operation ever reads more from a number field than its `max`. */
