@@ -383,15 +383,12 @@ test('the city last chosen wins over an older work state, never a name that no t
 test('a corrected city is told together with what the user has just done', async ({ open }) => {
   const entry = { id: 'SL1', name: '甲', city: '上海市', lat: 31.23, lng: 121.47 };
   const { page } = await open({ work: { spotLedger: [entry] } });
-  // It pauses between two rounds.
-  const correct = () =>
-    page.evaluate(() => {
-      qv.state.spotLedger[0].city = '杭州市';
-      const count = qv.qvGeoRepairAll();
-      qv.showToast('已更新路口档案');
-      return count;
-    });
-  await expect.poll(correct).toBe(1);
+  await page.evaluate(() => {
+    qv.state.spotLedger[0].city = '杭州市';
+    // It pauses between two rounds. Nothing else may run meanwhile: a correction is told once.
+    while (!qv.qvGeoRepairAll());
+    qv.showToast('已更新路口档案');
+  });
   expect(await page.locator('#toast').innerText()).toBe(
     '已更新路口档案；已按路口坐标校正「甲」的城市归属：杭州市 → 上海市',
   );
