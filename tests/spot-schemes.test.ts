@@ -205,6 +205,35 @@ test('traffic that is typed for an imported plan judges what that runs, and so d
   ]);
 });
 
+test('a plan of an earlier version is shown and opened with the traffic that was typed for it', async ({
+  open,
+}) => {
+  const snapshot = spotDefault();
+  snapshot.arms.N.lanes[0].q = 222;
+  const hours = { name: '早市', start: '7:00', end: '9:00', days: 'all' };
+  const filed = { ...hours, id: 'SC2_N', C: 100, snapshot, fromNew: true, fromPeriod: true };
+  const other = { ...hours, name: '平峰', start: '9:00', end: '17:00' };
+  // 编辑配时 had given it to an empty period of its name.
+  const entry = { plan: spotDefault(), schemes: [filed], periods: [other, hours], autoFromLine: '世纪大道' };
+  const { page } = await open({
+    work: { spotLedger: [{ ...entry, id: '1', name: '民生路' }] },
+    before: (p) => p.clock.install({ time: '2026-03-04T08:30+08:00' }),
+  });
+  await page.evaluate(() => qv.archiveOpenDetail('1'));
+  expect(await page.locator('#archDetailPeriodFlow').textContent()).toContain('222');
+  expect(await page.locator('#archDetailModal').innerText()).not.toContain('尚未录入流量');
+
+  await page.locator('#archDetailModal').getByRole('button', { name: '去优化' }).click();
+  const northLeft = () => page.evaluate(() => qv.spotEnsure().arms.N.lanes[0].q);
+  await page.locator('#archOptPeriodModal').getByText('直接打开').click();
+  expect(await northLeft()).not.toBe(222);
+  await row(page, '早市').click();
+  expect(await northLeft()).toBe(222);
+  await page.evaluate(() => qv.archiveGoOptimize('1'));
+  await page.locator('#archOptPeriodModal .op-row').filter({ hasText: '早市' }).click();
+  expect(await northLeft()).toBe(222);
+});
+
 test('a deleted plan stays away, and a name typed while a plan is edited is saved with it', async ({
   open,
 }) => {

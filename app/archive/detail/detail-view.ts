@@ -8,6 +8,7 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { archCtrlLabel, createdAt, trafficNote } from '../entries/entry-facts.ts';
+import { trafficOf } from '../entries/entry-figures.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 import { archPhaseCell } from '../list/phase-cell.ts';
@@ -35,8 +36,12 @@ function figures(entry: ArchiveEntry, C: number): Markup {
   return html`<div class="figures ad-figures">${cells.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>`;
 }
 
+/** The entry with all its periods: those of plans that somebody has filed may still be missing in it. */
+export const withPeriods = (entry: ArchiveEntry): ArchiveEntry => trafficOf(entry)?.tied ?? entry;
+
 /** What the chart of a period can show: the periods, else the plans, else only the entry itself. */
-export function chartNames({ periods, schemes }: ArchiveEntry): string[] {
+export function chartNames(entry: ArchiveEntry): string[] {
+  const { periods, schemes } = withPeriods(entry);
   const items = periods?.length ? periods : (schemes ?? []);
   return items.length ? items.map(({ name }) => name || '默认') : ['默认'];
 }
@@ -52,8 +57,9 @@ export function followedName(entry: ArchiveEntry): string {
   const names = chartNames(entry);
   const running = [qv.archRunningScheme(entry)?.name, planAt({ schemes: entry.schemes }, null).name];
   const named = running.find((name) => name && names.includes(name));
-  if (named || !entry.periods?.length) return named ?? names[0];
-  return periodCovering(entry.periods)?.name || OWN_FLOWS;
+  const { periods } = withPeriods(entry);
+  if (named || !periods?.length) return named ?? names[0];
+  return periodCovering(periods)?.name || OWN_FLOWS;
 }
 
 function drawings(entry: ArchiveEntry, flowPeriod: string | undefined, shown: string): Markup {

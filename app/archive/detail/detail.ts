@@ -10,7 +10,7 @@ import { entryById } from '../entries/entry-lookup.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
 import { designOfPeriod, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import { clockText } from '../schemes/windows.ts';
-import { chartNames, detailOf, followedName, STATUS } from './detail-view.ts';
+import { chartNames, detailOf, followedName, STATUS, withPeriods } from './detail-view.ts';
 import { followEntryIn } from './follow-entry.ts';
 
 const DIALOG = 'archDetailModal';
@@ -23,7 +23,8 @@ let __adFlowTimer: Timer | null = null;
 
 function drawFlow(entry: ArchiveEntry, name: string | undefined, svgId: string): void {
   tolerate(svgId, () => {
-    const res = qvFlowResOf(entry, null, name === undefined ? null : periodMoves(entry, { name }));
+    const moves = name === undefined ? null : periodMoves(withPeriods(entry), { name });
+    const res = qvFlowResOf(entry, null, moves);
     if (res) qv.renderSpotFlow(res, svgId);
   });
 }
@@ -32,7 +33,8 @@ const operations = {
   archiveOpenDetail(id: string): void {
     const entry = entryById(id);
     if (!entry) return;
-    const flowPeriod = archiveAnyPeriodFlow(entry)?.name;
+    const known = withPeriods(entry);
+    const flowPeriod = archiveAnyPeriodFlow(known)?.name;
     const isAgain = id === __adFlowEid && !!byId(CHART)?.checkVisibility();
     const chosen = isAgain && __adFlowManual && byId<HTMLSelectElement>('archDetailPeriodPick')?.value;
     const shown = chosen || followedName(entry);
@@ -43,8 +45,8 @@ const operations = {
     __adFlowManual = !!chosen;
     qv.qvSpotStatusBind(entry, STATUS);
     tolerate('archDetailDiag', () => {
-      const period = entry.periods?.find(({ name }) => name === flowPeriod);
-      const design = (period && designOfPeriod(entry, period)) ?? entry.plan;
+      const period = known.periods?.find(({ name }) => name === flowPeriod);
+      const design = (period && designOfPeriod(known, period)) ?? entry.plan;
       if (design) qv.renderSpotDiagram(spotSolveOf({ ...design }), 'archDetailDiag');
     });
     drawFlow(entry, flowPeriod, 'archDetailFlow');

@@ -8,6 +8,7 @@ import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
+import { tieWaiting } from '../sync/filed-plans.ts';
 import { followEntryIn } from './follow-entry.ts';
 
 const DIALOG = 'archOptPeriodModal';
@@ -24,6 +25,7 @@ function dayTag({ days, startDate, endDate }: ArchivePeriod): string {
 /** The periods as they are chosen from. Nobody writes into others' entries. */
 function periodsOf(entry: ArchiveEntry): ArchivePeriod[] {
   const own = isForeign(entry) ? structuredClone(entry) : entry;
+  tieWaiting(own);
   separatePeriods(own);
   return namedPeriods(own);
 }
@@ -78,8 +80,8 @@ const operations = {
     qv.qvCloseModal(DIALOG);
     const entry = asked(qv.qvDataSync.copyToOptimise(id));
     if (!entry) return;
-    if (!isForeign(entry)) separatePeriods(entry);
-    qv.openSpotFromLedger(entry.id, namedPeriods(entry)[index] ?? null);
+    const periods = isForeign(entry) ? namedPeriods(entry) : periodsOf(entry);
+    qv.openSpotFromLedger(entry.id, periods[index] ?? null);
   },
 };
 type GoOptimiseOperations = typeof operations;

@@ -100,11 +100,20 @@ export function tiePlans(entry: ArchiveEntry): void {
   }
 }
 
-/** The entry as it is once its plans are tied: those of earlier versions wait until somebody opens its periods. */
+/** Those of earlier versions wait until somebody opens their entry, and a plan of a name in use until that is free. */
+const someWait = (entry: ArchiveEntry): boolean =>
+  !!entry.schemes?.some(
+    ({ name = '', fromNew, fromPeriod }) => fromNew && !(fromPeriod && archPeriodHasFlow(entry, { name })),
+  );
+
+/** Whoever opens an entry in 单点优化 ties what somebody has filed there; imported plans go by its lanes until then. */
+export function tieWaiting(entry: ArchiveEntry): void {
+  if (someWait(entry)) tiePlans(entry);
+}
+
+/** The entry as it is once its plans are tied. */
 export function withPlansTied(entry: ArchiveEntry): ArchiveEntry {
-  const waits = ({ name = '', fromNew, fromPeriod }: TimingScheme): boolean =>
-    !!fromNew && !(fromPeriod && archPeriodHasFlow(entry, { name }));
-  if (!entry.schemes?.some(waits)) return entry;
+  if (!someWait(entry)) return entry;
   const tied = structuredClone(entry);
   tiePlans(tied);
   return tied;

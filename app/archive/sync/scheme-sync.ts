@@ -11,6 +11,7 @@ import {
   qvSyncPeriodsToSchemes,
   takeSchemes,
 } from '../schemes/period-schemes.ts';
+import { tieWaiting } from './filed-plans.ts';
 import { qvOptPeriodWriteBack } from './period-write-back.ts';
 
 const operations = {
@@ -42,6 +43,7 @@ const operations = {
     const mayEdit = qv.qvPermOk(['archive', 'spot'], 'edit') && !isForeign(found);
     const entry = mayEdit ? found : structuredClone(found);
     if (qv.qvEnsureAllDayScheme(entry)) changed('archive');
+    tieWaiting(entry);
     const periods = qvSyncPeriodsToSchemes(entry, mayEdit ? undefined : 0);
     takeSchemes(s, entry);
     return periods;
