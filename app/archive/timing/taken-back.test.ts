@@ -105,6 +105,20 @@ test('what came for a period that was renamed here stays with it under its forme
   expect([entry.periodFlow, entry.schemes![0].name]).toEqual([{ 早高峰: { N: 77 } }, '早高峰']);
 });
 
+test('a plan that another window has taken out with its deleted period comes back with that', () => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault() };
+  entry.periods = [newPeriod('早高峰'), newPeriod('夜间')];
+  const filed = { id: 'SC1_N', name: '夜间', fromPeriod: true, fromNew: true, C: 50 };
+  entry.schemes = [structuredClone(filed)];
+  beginEdits(entry);
+  removePeriod(entry, 1);
+  noteEdit(entry);
+  entry.schemes = [];
+  noteOthers(entry);
+  takeBack(entry);
+  expect(entry.schemes).toEqual([filed]);
+});
+
 test('periods that are deleted, added or renamed bring no new traffic', () => {
   const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault(), schemes: [] };
   entry.periods = [newPeriod('早高峰'), newPeriod('平峰'), newPeriod('夜间')];

@@ -70,6 +70,10 @@ function withoutEdits(now: Held): Held {
   // What it has deleted comes back to its place.
   const keys = Object.keys({ ...before.periods, ...next.periods }).filter((key) => next.periods[key]);
   next.periods = Object.fromEntries(keys.map((key) => [key, next.periods[key]]));
+  // So does its plan, which another window may have taken out of the entry by now.
+  const isBack = ({ name = '' }: TimingScheme): boolean => !after.periods[name] && !!next.periods[name];
+  const plansBack = Object.entries(before.plans).filter(([id, own]) => !next.plans[id] && isBack(own));
+  next.plans = { ...next.plans, ...Object.fromEntries(plansBack) };
   return next;
 }
 
@@ -97,7 +101,9 @@ export function takeBack(entry: ArchiveEntry): void {
     const named = Object.entries(flows).map(([key, own]) => [nameOf(key), own] as const);
     entry.periodFlow = Object.fromEntries(named.filter(([name]) => name !== undefined));
   }
-  entry.schemes = entry.schemes?.flatMap((s) => {
+  const present = new Set(entry.schemes?.map(({ id }) => id));
+  const gone = Object.values(plans).filter(({ id }) => !present.has(id));
+  entry.schemes = entry.schemes?.concat(gone).flatMap((s) => {
     const own = plans[s.id ?? ''];
     const name = nameOf(own?.name);
     return !own ? s : name === undefined ? [] : { ...own, name };
