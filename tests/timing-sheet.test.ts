@@ -464,16 +464,16 @@ test('sheets and Word report name the other plans of an arterial, and the juncti
 
   // A junction joins that has been away while the plans were made.
   const NAME = '解放光明路口';
-  const edit = (change: 'leaves' | 'joins') =>
+  const edit = (change: 'leaves' | 'joins', name = NAME, of = '解放大道') =>
     page.evaluate(
-      ([change, name]) => {
-        qv.openLineDetail(qv.state.lines.find((line) => line.name === '解放大道')!.id);
+      ([change, name, of]) => {
+        qv.openLineDetail(qv.state.lines.find((line) => line.name === of)!.id);
         if (change === 'joins') qv.archivePickApply(qv.spotLedgerFind(name)!.id, false, true);
         else qv.ldDelIt(qv.qvCurLine().intersections.findIndex((it) => it.name === name));
         if (change === 'joins') qv.closeLineDetail(true);
         else qv.applyLineDetail();
       },
-      [change, NAME] as const,
+      [change, name, of] as const,
     );
   const ALL_DAY = { start: '00:00', end: '24:00' };
   await edit('leaves');
@@ -500,4 +500,18 @@ test('sheets and Word report name the other plans of an arterial, and the juncti
   expect(await others('解放大道')).toBe(`工作日 00:00–24:00 ${by('周期 80s ')}`);
   expect(await plan('解放大道', '90', '40', {})).not.toContain('不含');
   expect(await others('解放大道')).toBe(`工作日 00:00–24:00 ${by('周期 80s ')}`);
+
+  // Until the save, a crossing that joins runs each plan of the other arterial in its hours; the peaks stay there afterwards.
+  const END = ['芳华红旗路口', '芳华大道'] as const;
+  await plan(END[1], '85', '40', ALL_DAY);
+  await edit('leaves', ...END);
+  await edit('joins', ...END);
+  const told = (await exported(page, END[1])).matchAll(
+    /「芳华红旗路口」(\S+) 随「红旗大道」运行，按其相应时段的配时信息表（C=(\d+)s）设置，.{0,2}绿波在此中断(.*?)。/g,
+  );
+  expect([...told].map(([, ...words]) => words)).toEqual([
+    ['00:00–07:00、09:00–17:00、19:00–24:00', '85', '，再次保存本方案后才改随本干线运行'],
+    ['07:00–09:00', '90', ''],
+    ['17:00–19:00', '85', ''],
+  ]);
 });

@@ -1,5 +1,6 @@
 /** What the timing sheet says below its tables: all that somebody needs who sets up the controllers from it alone. */
 
+import { hoursByText } from '../../archive/schemes/hours-in-words.ts';
 import { spotSchemeDayLabel } from '../../archive/schemes/windows.ts';
 import {
   goesOnAllDay,
@@ -99,9 +100,12 @@ const withOther = (name: string, { C, pinned }: Running, end: End): string =>
 const ONCE_SAVED = '，保存方案后随本干线运行';
 const SAVED_AGAIN = '，再次保存本方案后才改随本干线运行';
 
+const issuer = (runs: Running | null): string =>
+  (runs?.by === 'arterial' && (runs.scheme?.fromLine || runs.follows?.name)) || '';
+
 /** What has to be said of a junction that runs something else in all hours of the line. */
 function alone({ name }: Line, runs: Running, end: End, taken: string): string {
-  const from = runs.by === 'arterial' ? runs.scheme?.fromLine || runs.follows?.name : '';
+  const from = issuer(runs);
   if (from && from !== name) return withOther(from, runs, end) + taken;
   if (end?.isNew) return `按自身配时运行${ending(end)}${ONCE_SAVED}`;
   if (!runs.pinned && !end && runs.follows?.name === name) return '';
@@ -133,19 +137,30 @@ function setElsewhere(line: Line): string[] {
   };
   const others = qv.qvHoursWithOthers(line, withOthers, planned);
   const running = qv.qvRunMoments(line);
+  const textAt = ({ it, i }: SolutionRow, moment?: Date): string => {
+    const runs = qv.qvRunsInstead(it, line, moment);
+    // Outside the line's hours, only what holds all day counts.
+    if (!runs || !(moment || runs.pinned || !runs.follows)) return '';
+    // The save takes it from the other line.
+    if (planned && !runs.pinned && runs.follows && runs.follows.name !== line.name) return '';
+    const isLeft = runs.pinned || !moment;
+    return alone(line, runs, moment && endAt(i, moment), isLeft ? '' : taken(it, moment));
+  };
+  const schemes = line.intersections.flatMap((it) => qv.qvEntryOf(it)?.schemes ?? []);
   const lone = rows.flatMap((row) => {
     if (others.names.includes(row.it.name.trim())) return [];
+    const name = `「${junctionName(row.it, row.i)}」`;
     const moments = running.filter((at) => isInOwnHours(line, row.it, at));
+    // One that has joined may run with several plans of another line until the save.
+    if (moments.some((at) => !['', line.name].includes(issuer(qv.qvRunsInstead(row.it, line, at))))) {
+      const times = new Set(moments.map(Number));
+      const texts = hoursByText(schemes, (at) => (times.has(Number(at)) ? textAt(row, at) : ''));
+      return [...texts].map(([text, hours]) => `${name}${hours && `${hours} `}${text}。`);
+    }
     const moment =
       moments.find((at) => endAt(row.i, at)) ?? moments.find((at) => qv.qvRunsInstead(row.it, line, at));
-    const runs = qv.qvRunsInstead(row.it, line, moment);
-    // Outside the line's hours, only what holds all day counts.
-    if (!runs || !(moment || runs.pinned || !runs.follows)) return [];
-    // The save takes it from the other line.
-    if (planned && !runs.pinned && runs.follows && runs.follows.name !== line.name) return [];
-    const isLeft = runs.pinned || !moment;
-    const text = alone(line, runs, moment && endAt(row.i, moment), isLeft ? '' : taken(row.it, moment));
-    return text ? `「${junctionName(row.it, row.i)}」${text}。` : [];
+    const text = textAt(row, moment);
+    return text ? `${name}${text}。` : [];
   });
   return [...others.texts.map((text) => `${text}。`), ...lone];
 }
