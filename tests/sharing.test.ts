@@ -97,8 +97,11 @@ test("looking at another's junction leaves nothing behind, and an administrator 
   timeout: 100_000,
 }, async ({ open }) => {
   const periods = ['早高峰', '平峰', '晚高峰'].map((name) => ({ name }));
+  // An earlier version has left its traffic in the plan.
+  const filed = { id: 'SC1_N', name: '晚高峰', snapshot: spotDefault(), fromNew: true, fromPeriod: true };
+  const day = { periods, plan: spotDefault(), schemes: [filed] };
   const rows = [
-    sharedRow('li', { ...junction('SL1', '东门路口'), ...{ periods, plan: spotDefault() } }),
+    sharedRow('li', { ...junction('SL1', '东门路口'), ...day }),
     sharedRow('__deleted__u_9', junction('SL2', '西门路口')),
   ];
   const { page } = await open({ work: { lines: [], spotLedger: [] } });
@@ -112,6 +115,7 @@ test("looking at another's junction leaves nothing behind, and an administrator 
   const optimise = () => rowOf(page, '东门路口').getByRole('button', { name: '去优化' }).first().click();
   await optimise();
   await page.getByRole('dialog').getByText('晚高峰').waitFor();
+  expect(await page.getByRole('dialog').innerText()).toContain('Σ 1745 pcu/h');
   expect(await own()).toEqual([]);
   const write = (fields: object, hour: number) =>
     page.evaluate(

@@ -8,13 +8,13 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { archCtrlLabel, createdAt, trafficNote } from '../entries/entry-facts.ts';
-import { trafficOf } from '../entries/entry-figures.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 import { archPhaseCell } from '../list/phase-cell.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
 import { archSchemeCoversAllDay, periodCovering, planAt } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { withPlansTied } from '../sync/filed-plans.ts';
 import { schemeNow } from '../sync/looked-up.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
 
@@ -36,12 +36,9 @@ function figures(entry: ArchiveEntry, C: number): Markup {
   return html`<div class="figures ad-figures">${cells.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>`;
 }
 
-/** The entry with all its periods: those of plans that somebody has filed may still be missing in it. */
-export const withPeriods = (entry: ArchiveEntry): ArchiveEntry => trafficOf(entry)?.tied ?? entry;
-
 /** What the chart of a period can show: the periods, else the plans, else only the entry itself. */
 export function chartNames(entry: ArchiveEntry): string[] {
-  const { periods, schemes } = withPeriods(entry);
+  const { periods, schemes } = withPlansTied(entry);
   const items = periods?.length ? periods : (schemes ?? []);
   return items.length ? items.map(({ name }) => name || '默认') : ['默认'];
 }
@@ -57,7 +54,7 @@ export function followedName(entry: ArchiveEntry): string {
   const names = chartNames(entry);
   const running = [qv.archRunningScheme(entry)?.name, planAt({ schemes: entry.schemes }, null).name];
   const named = running.find((name) => name && names.includes(name));
-  const { periods } = withPeriods(entry);
+  const { periods } = withPlansTied(entry);
   if (named || !periods?.length) return named ?? names[0];
   return periodCovering(periods)?.name || OWN_FLOWS;
 }

@@ -10,7 +10,8 @@ import { entryById } from '../entries/entry-lookup.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
 import { designOfPeriod, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import { clockText } from '../schemes/windows.ts';
-import { chartNames, detailOf, followedName, STATUS, withPeriods } from './detail-view.ts';
+import { withPlansTied } from '../sync/filed-plans.ts';
+import { chartNames, detailOf, followedName, STATUS } from './detail-view.ts';
 import { followEntryIn } from './follow-entry.ts';
 
 const DIALOG = 'archDetailModal';
@@ -23,7 +24,7 @@ let __adFlowTimer: Timer | null = null;
 
 function drawFlow(entry: ArchiveEntry, name: string | undefined, svgId: string): void {
   tolerate(svgId, () => {
-    const moves = name === undefined ? null : periodMoves(withPeriods(entry), { name });
+    const moves = name === undefined ? null : periodMoves(withPlansTied(entry), { name });
     const res = qvFlowResOf(entry, null, moves);
     if (res) qv.renderSpotFlow(res, svgId);
   });
@@ -33,7 +34,7 @@ const operations = {
   archiveOpenDetail(id: string): void {
     const entry = entryById(id);
     if (!entry) return;
-    const known = withPeriods(entry);
+    const known = withPlansTied(entry);
     const flowPeriod = archiveAnyPeriodFlow(known)?.name;
     const isAgain = id === __adFlowEid && !!byId(CHART)?.checkVisibility();
     const chosen = isAgain && __adFlowManual && byId<HTMLSelectElement>('archDetailPeriodPick')?.value;

@@ -22,13 +22,14 @@ function dayTag({ days, startDate, endDate }: ArchivePeriod): string {
   return startDate && endDate ? `${startDate}~${endDate}` : '自定义日期';
 }
 
-/** The periods as they are chosen from. Nobody writes into others' entries. */
-function periodsOf(entry: ArchiveEntry): ArchivePeriod[] {
+/** The entry with its periods as they are chosen from. Nobody writes into others' entries. */
+function toChooseFrom(entry: ArchiveEntry): ArchiveEntry {
   const own = isForeign(entry) ? structuredClone(entry) : entry;
   tieWaiting(own);
   separatePeriods(own);
-  return namedPeriods(own);
+  return own;
 }
+const periodsOf = (entry: ArchiveEntry): ArchivePeriod[] => namedPeriods(toChooseFrom(entry));
 
 const periodNow = lookedUp('该时段', (id: string, key: string) => {
   const entry = entryById(id);
@@ -64,11 +65,12 @@ const operations = {
   archOptPeriodPickOpen(id: string, periods: readonly ArchivePeriod[]): void {
     const entry = asked(id);
     if (!entry) return;
+    const shown = toChooseFrom(entry);
     qv.qvModal(
       DIALOG,
       '选择优化时段',
       html`<p class="hint">路口「${entry.name || '未命名路口'}」共有 ${periods.length} 个时段方案，请先选择要优化的时间段；确认后该时段的<b>流量与车道信息</b>会自动同步到单点优化界面。</p>
-        <div class="op-rows">${periods.map((period, i) => row(entry, period, i))}</div>
+        <div class="op-rows">${periods.map((period, i) => row(shown, period, i))}</div>
         <p class="hint">不按某个时段优化？<button type="button" class="text-btn"${on('click', 'archOptPeriodPick', id, -1)}>直接打开（沿用档案当前车道流量）</button></p>`,
       { width: 'mid' },
     );
