@@ -153,6 +153,34 @@ test("looking at another's junction leaves nothing behind, and an administrator 
   await expect.poll(shared).toEqual(['东门路口']);
 });
 
+test("a colleague's junction is judged by the plans that an earlier version has filed, and so is what is optimised from there", async ({
+  open,
+}) => {
+  const snapshot = spotDefault();
+  snapshot.arms.N.lanes[1].q = 500;
+  const filed = { id: 'SC1_N', name: '早高峰', start: '07:30', end: '09:30', days: 'workday', C: 100 };
+  const schemes = [{ ...filed, snapshot, fromNew: true, fromPeriod: false }];
+  const row = sharedRow('li', { ...junction('SL1', '东门路口'), ...{ schemes, plan: spotDefault() } });
+  const { page } = await open({ work: { lines: [], spotLedger: [] } });
+  await page.evaluate(
+    ([sent]) => qv.qvCloudData.table('qv_data').upsert([sent], { onConflict: 'pk' }),
+    [row],
+  );
+  await read(page);
+  await page.evaluate(() => {
+    qv.switchTab('evaluation');
+    qv.evalSwitchSub('spot');
+  });
+  const listed = page.locator('#evalLedgerList li');
+  await expect.poll(() => listed.innerText()).toContain('（早高峰流量）');
+  await listed.getByText('载入到单点优化').click();
+  expect(await page.evaluate(() => qv.spotEnsure().arms.N.lanes[1].q)).toBe(500);
+  await page.locator('#spotManualC').fill('77');
+  await page.getByRole('button', { name: '保存到路口台账' }).click();
+  await page.evaluate(() => qv.switchTab('evaluation'));
+  await expect.poll(() => listed.innerText()).toMatch(/周期 77s.*（早高峰流量）/);
+});
+
 test('what an account holds stays its own, whoever else has it and whatever the account is called', {
   timeout: 200_000,
 }, async ({ open }) => {

@@ -77,8 +77,7 @@ let traffic = new WeakMap<ArchiveEntry, Traffic | null>();
 export function trafficOf(entry: ArchiveEntry): Traffic | null {
   let known = traffic.get(entry);
   if (known === undefined) {
-    // What others share is opened as it is.
-    const tied = entry.__sharedRef ? entry : withPlansTied(entry);
+    const tied = withPlansTied(entry);
     const period = judgingPeriod(tied);
     known = period || hasTraffic(entry) ? { period, tied } : null;
     traffic.set(entry, known);

@@ -1,6 +1,7 @@
 /** Sharing entries, and working with those that others share. The operations belong to `qvDataSync`. */
 
 import { copyId } from '../../archive/entries/own-entries.ts';
+import { withPlansTied } from '../../archive/sync/filed-plans.ts';
 import { isSameJunction, isSamePlace, JunctionSet } from '../../archive/sync/same-junction.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
@@ -56,7 +57,7 @@ export function entryOf(row: DataRow): ArchiveEntry | null {
   const [entry] = Object.keys(doc).length ? soundEntries([doc]) : [];
   if (!entry) return null;
   const source = { __srcPk: row.pk, __srcOwner: row.owner, __srcId: entry.id };
-  return { ...entry, id: referenceId(row.pk), __sharedRef: true, ...source };
+  return { ...withPlansTied(entry), id: referenceId(row.pk), __sharedRef: true, ...source };
 }
 
 function referenceTo(row: DataRow, people: People): ArchiveEntry | null {
