@@ -196,6 +196,13 @@ test('phases are edited by keyboard alone, and closing without saving takes them
   await page.getByRole('button', { name: '不保存关闭' }).click();
   expect(await page.evaluate(() => String(qv.qvCurLine().intersections[0].phases[0].time))).toBe(before);
 
+  // What was typed right before Escape is an edit as well, and not taken over without a question.
+  await page.evaluate(() => qv.openLineDetail());
+  await page.locator('.ld-card').first().getByLabel('路口宽度').fill('44');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '不保存关闭' }).click();
+  expect(await page.evaluate(() => qv.qvCurLine().intersections[0].roadWidth)).toBe(30);
+
   // Saved, the phases share the common cycle: whoever has typed other times is told, and has time to read it.
   const shownFor = await page.evaluate(async () => {
     qv.openLineDetail();

@@ -278,6 +278,14 @@ function endOfPanel(): HTMLElement | undefined {
   return own ?? (at?.matches('input, select, textarea') ? undefined : ends.at(-1));
 }
 
+/** Ends what is being typed, as a click elsewhere does, and leaves the focus there. */
+function endEntry(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  field.blur();
+  field.focus({ preventScroll: true });
+}
+
 /** Escape is the "×" of the uppermost dialog, with whatever that asks first, else that of a panel. */
 function closeUppermost(e: KeyboardEvent): void {
   if (e.key !== 'Escape' || e.isComposing || e.defaultPrevented) return;
@@ -285,6 +293,7 @@ function closeUppermost(e: KeyboardEvent): void {
   const close = dialog ? dialog.querySelector<HTMLElement>(CLOSE) : endOfPanel();
   if (!close) return;
   e.preventDefault();
+  endEntry();
   close.click();
 }
 
