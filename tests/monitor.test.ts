@@ -159,6 +159,8 @@ test('the reminder speaks of current plans only, and of junctions without timing
         busy('差路口'),
         entry('新路口', ''),
         { ...entry('忙路口', 'B'), schemes: [peak] },
+        // An earlier version has filed it.
+        { ...entry('旧路口', 'B'), schemes: [{ ...peak, fromPeriod: false, fromNew: true }] },
         // All its periods have been optimised since.
         { ...busy('改好路口'), periods: [{ name: '早高峰' }], schemes: [{ ...peak, los: 'B' }] },
       ],
@@ -171,6 +173,7 @@ test('the reminder speaks of current plans only, and of junctions without timing
     '差路口需配时单点路口去优化',
     '新路口需配时单点路口去优化',
     '忙路口需配时单点路口 · 早高峰服务水平 E去优化',
+    '旧路口需配时单点路口 · 早高峰服务水平 E去优化',
   ]);
 });
 

@@ -80,6 +80,11 @@ test('the junction that is judged lies in the city in view, and has only the app
   expect(namedNow('评价一下远和密')).toEqual([{ entry: far }]);
   inView = [];
   expect(aiCollectIntersectionData()!.block).toContain('总需求 1000 pcu/h，4 条车道');
+  // Nobody has entered any traffic for the present moment.
+  const periodFlow = { 早高峰: { N: 900 } };
+  const filed = { id: '新', name: '新', autoFromLine: '一路', plan: spotDefault() };
+  inView = [{ ...filed, periods: [{ name: '早高峰' }], periodFlow } as ArchiveEntry];
+  expect(aiCollectIntersectionData()!.block).toMatch(/各进口流量（早高峰时段）：\S+ 900 pcu/);
 });
 
 test.each([

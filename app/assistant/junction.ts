@@ -1,7 +1,7 @@
 /** One junction of the workspace in figures, for the model and for answers without one. */
+import { judgedDesign, trafficOf } from '../archive/entries/entry-figures.ts';
 import { archTypeLabel } from '../archive/entries/regions.ts';
 import { archPeriodArmList, hasLanes } from '../archive/periods/approaches.ts';
-import { hasTraffic } from '../archive/periods/typed-traffic.ts';
 import { spotArmLabel } from '../core/junction/design.ts';
 import { type OpResult, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
@@ -53,9 +53,13 @@ const isPlaced = (at: { lat?: number | null; lng?: number | null } | undefined):
 const hasData = (entry: ArchiveEntry): boolean =>
   isPlaced(entry.plan) || isPlaced(entry) || hasLanes(entry.plan) || timingOf(entry).phases.length > 0;
 
-/** Approaches that the shape doesn't have keep their lanes, but bring no traffic. */
+/**
+ * The traffic that a junction has now; where nothing is known of that, what judges it in 单点评价. Approaches that the shape
+ * doesn't have keep their lanes, but bring no traffic.
+ */
 function flows(entry: ArchiveEntry, now: OpResult<'qvFaresNow'>): string {
-  const plan = now?.design ?? (hasTraffic(entry) ? entry.plan : null);
+  const plan = now?.design ?? (trafficOf(entry) && judgedDesign(entry));
+  const period = now ? now.traffic : trafficOf(entry)?.period?.name;
   let total = 0;
   let count = 0;
   const approaches = archPeriodArmList(plan).map(({ ref, arm }) => {
@@ -66,7 +70,7 @@ function flows(entry: ArchiveEntry, now: OpResult<'qvFaresNow'>): string {
     const name = arm.name || (isCustomRef(ref) ? spotArmLabel(plan!, ref) : ref);
     return `${name} ${flow} pcu/h（${arm.lanes.length} 车道）；`;
   });
-  return `${approaches.join('') || '未录入'}总需求 ${total} pcu/h，${count} 条车道`;
+  return `${period ? `（${period}时段）` : ''}：${approaches.join('') || '未录入'}总需求 ${total} pcu/h，${count} 条车道`;
 }
 
 export function briefOfEntry(entry: ArchiveEntry): IntersectionBrief {
@@ -78,7 +82,7 @@ export function briefOfEntry(entry: ArchiveEntry): IntersectionBrief {
   const block = [
     `路口：${entry.name || '未命名'}；形状：${archTypeLabel(entry.plan?.type ?? 'cross')}`,
     `现状运行：${plan || '路口自身配时'}；周期：${C ? `${C} s` : '未配置'}；相位数：${phN}${list && `（${list}）`}`,
-    `各进口流量${now?.traffic ? `（${now.traffic}时段）` : ''}：${flows(entry, now)}`,
+    `各进口流量${flows(entry, now)}`,
     `服务水平：${los || '未评价'}${vc === null ? '' : `；最大饱和度 v/c≈${vc.toFixed(2)}`}${delay === null ? '' : `；控制延误≈${delay.toFixed(1)} s/pcu`}`,
   ].join('\n');
   return { label: entry.name || '当前路口', block, C, phN, vc, delay, los };

@@ -66,9 +66,10 @@ const isTimed = ({ los, plan, linePhases }: ArchiveEntry): boolean =>
 
 const isWeak = (grade: string): boolean => grade === 'E' || grade === 'F';
 
-/** The plan of a period that serves its traffic badly, where the junction times itself. */
+/** The plan of a period, or one that somebody has filed, that serves its traffic badly, where the junction times itself. */
 function weakPlan(entry: ArchiveEntry): TimingScheme | undefined {
-  const weak = entry.schemes?.find((scheme) => scheme.fromPeriod && isWeak(gradeOfPlan(scheme)));
+  const isIts = ({ fromPeriod, fromNew }: TimingScheme): boolean => !!(fromPeriod || fromNew);
+  const weak = entry.schemes?.find((scheme) => isIts(scheme) && isWeak(gradeOfPlan(scheme)));
   return weak && qv.qvRunsNow(entry).by !== 'arterial' ? weak : undefined;
 }
 
