@@ -431,6 +431,17 @@ test('edits that were given up in one window come back from no other', async ({ 
   await show(...saved);
   await atRest(() => Promise.all(windows.map(shown)));
   await show(...saved);
+
+  // Nobody has given up what is left of a window that was closed.
+  await optimise(windows[1], '民生路口');
+  await type('人工指定周期', '113');
+  await expect.poll(() => shown(windows[2])).toEqual(['红旗路口', 113, 3, 70]);
+  await page.close();
+  windows.shift();
+  await optimise(windows[0], '红旗路口');
+  await show('红旗路口', 113, 3, 70);
+  await atRest(() => Promise.all(windows.map(shown)));
+  await show('红旗路口', 113, 3, 70);
 });
 
 /** Gives a window a log of its own, whose writing is held up until `goOn`: before that it writes nothing else. */

@@ -14,7 +14,7 @@ import type { Line, LineSchedule } from '../core/model/line.ts';
 import { loneApproach } from '../core/model/lone-approach.ts';
 import { same } from '../core/model/same.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
-import { openingOf } from '../core/work/keeper.ts';
+import { noteGivenUp, openingOf } from '../core/work/keeper.ts';
 import { whenReady } from '../core/work/page.ts';
 import { type Signed, SPOT_FIELDS, savedFields } from '../core/work/saved-design.ts';
 import { keepAsSaved, type SavedLine, savedLines } from '../core/work/saved-lines.ts';
@@ -108,6 +108,7 @@ export function amendLine(line: Line, change: (line: SavedLine) => void): void {
 /** Takes back what was changed since the design was saved or opened. A junction that never was is gone. */
 function dropChanges(): void {
   const s = qv.spotEnsure();
+  noteGivenUp(s);
   if (s.__savedSig) Object.assign(s, { carms: undefined }, savedFields(s));
   else delete state.spot;
 }

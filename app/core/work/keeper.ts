@@ -7,8 +7,9 @@ import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { arrived, heed, type Topic } from '../kit/views.ts';
 import type { SpotDesign } from '../model/spot.ts';
 import { Emptied, type Found, readOthers, renewLog, writeOnLeaving, writeParts } from './database.ts';
-import { designKey, type MergeEntry, noteLeft, takeOver } from './other-window.ts';
+import { designKey, type MergeEntry, noteLeft, type Opening, takeOver } from './other-window.ts';
 import { type Changes, type ListName, type Part, partsOf, recordsBeside, type Texts } from './parts.ts';
+import { savedFields } from './saved-design.ts';
 import { SEED_SKIP } from './seed-rules.ts';
 import { state } from './state.ts';
 
@@ -87,7 +88,9 @@ export function isReplaced(): boolean {
 }
 
 const newMark = (): string => Math.random().toString(36).slice(2);
-let opening = { of: '', mark: '' };
+let opening = { of: '', text: '' };
+/** Designs whose changes were given up here for another one, as they stood, until they are opened again. */
+const givenUp = new Map<string, SpotDesign>();
 
 /**
  * Tells other windows that a design has been opened here in place of another one, and not edited to what it is now. To be
@@ -95,8 +98,17 @@ let opening = { of: '', mark: '' };
  */
 export function openingOf(design: SpotDesign): string {
   const of = designKey(design);
-  if (opening.of !== of) opening = { of, mark: newMark() };
-  return opening.mark;
+  if (opening.of !== of) {
+    const told: Opening = [newMark(), givenUp.get(of)];
+    opening = { of, text: JSON.stringify(told) };
+  }
+  givenUp.delete(of);
+  return opening.text;
+}
+
+/** The user gives up what he has changed of the open design: other windows may show it as well. */
+export function noteGivenUp(design: SpotDesign): void {
+  givenUp.set(designKey({ ...design, ...savedFields(design) }), { ...design });
 }
 
 function parts(): Part[] {
@@ -333,7 +345,8 @@ export function startKeeping(
   begun = found.texts.get('begun') ?? newMark();
   if (state.spot) {
     // The design is still open.
-    opening = { of: designKey(state.spot), mark: found.texts.get('opening') ?? newMark() };
+    const text = found.texts.get('opening');
+    if (text) opening = { of: designKey(state.spot), text };
     // What was typed in this window before it was loaded anew stays its own.
     const [load] = performance.getEntriesByType('navigation') as Partial<PerformanceNavigationTiming>[];
     if (load?.type !== 'reload') noteLeft(state.spot, state.spot);

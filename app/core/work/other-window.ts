@@ -171,6 +171,9 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts, mergeEntry
 export const designKey = ({ name, __period, __scheme }: Partial<SpotDesign>): string =>
   JSON.stringify([name, __period, __scheme]);
 
+/** Names an opening of a design, and tells how that stood when its changes were given up here the last time. */
+export type Opening = [mark?: string, givenUp?: Partial<SpotDesign>];
+
 function isSameDesign(mine: SpotDesign, theirs: SpotDesign): boolean {
   const [here, there] = [mine.__entry, theirs.__entry];
   return designKey(mine) === designKey(theirs) && (!here || !there || here === there);
@@ -195,18 +198,27 @@ export function noteLeft({ arms }: SpotDesign, theirs: SpotDesign, was: Partial<
   );
 }
 
+/** What another window has left in a design here, and has `givenUp` since: nobody else may have typed it. */
+function endedThere({ arms }: SpotDesign, givenUp: Partial<SpotDesign>): Loose[] {
+  const shown = halvesOf(givenUp);
+  return (leftThere.get(arms) ?? []).map((half, i) =>
+    Object.fromEntries(Object.entries(half).filter(([name, value]) => same(value, shown[i][name]))),
+  );
+}
+
 /**
  * Another window has opened the same design as it was saved, and may have edited it since. What it left as it was replaces
  * nothing that is typed here and not yet saved.
  */
-function withTyped(mine: SpotDesign, theirs: SpotDesign): SpotDesign {
+function withTyped(mine: SpotDesign, theirs: SpotDesign, givenUp?: Partial<SpotDesign>): SpotDesign {
   // A new junction has never been saved.
   if (!mine.__savedSig) return theirs;
   const next = structuredClone(theirs);
   const saved = halvesOf(savedFields(theirs));
+  const ended = givenUp ? endedThere(mine, givenUp) : [];
   const typed = [{ ...mine.arms }, Object.fromEntries(FIELDS.map((name) => [name, mine[name]]))] as Loose[];
   for (const [i, target] of [next.arms, next].entries()) {
-    merge(typed[i], { ...saved[i], ...leftThere.get(mine.arms)?.[i] }, saved[i]);
+    merge(typed[i], { ...saved[i], ...ended[i] }, saved[i]);
     merge(target as unknown as Loose, saved[i], typed[i]);
   }
   // What has been saved there comes with the junction's entry.
@@ -243,7 +255,8 @@ export function takeOver(
   // One that was opened here a moment ago has to be told first: only the other window knows what is typed there.
   const isTold = !was.arms || (!!state.spot && designKey(was) === designKey(state.spot));
   if (spot && state.spot && isTold && isSameDesign(state.spot, spot)) {
-    const next = theirs.has('opening') ? withTyped(state.spot, spot) : spot;
+    const [, givenUp] = (readPart(theirs.get('opening')) ?? []) as Opening;
+    const next = theirs.has('opening') ? withTyped(state.spot, spot, givenUp) : spot;
     // Their record stays: by it the page knows that the same design is open.
     merge(state.spot.arms as Loose, (was.arms ?? {}) as Loose, next.arms as Loose);
     merge(state.spot as unknown as Loose, was as Loose, { ...next, arms: was.arms });
