@@ -607,4 +607,12 @@ test('who recounts one junction for a peak is led to the plan that runs then, an
   await page.getByRole('button', { name: '确定并保存' }).click();
   await page.getByRole('button', { name: '仍要替换' }).click();
   expect([await greens('08:00'), await greens('12:00')]).toEqual([morning, noon]);
+
+  // Of two plans for the same hours, whoever has loaded the older one isn't sent to the other.
+  const shown = await page.evaluate(() => {
+    qv.saveCurrentPlanExec(0, '早高峰二');
+    qv.applyPlan(qv.state.savedPlans.findIndex(({ name }) => name === '早高峰'));
+    return qv.qvSchedHTML('solution').text;
+  });
+  expect(shown).not.toContain('该时段已有方案');
 });

@@ -1,7 +1,7 @@
 /** What a line has issued for the hours that it is meant for, and the plans that it goes on with beside its present one. */
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import type { Intersection, Line, LineSchedule, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { hoursByText } from '../schemes/hours-in-words.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
@@ -70,8 +70,9 @@ export function plansBefore(line: Line): string {
   return [...new Set(first.map(schemeText))].join('、');
 }
 
-/** The hours and days that a line has for all its junctions, to tell them from others. */
-export const hoursSet = (line: Line): string => qvSchemeWinKey(scheduleFields(line, qv.qvLineSchedule(line)));
+/** The hours and days that a line has for all its junctions, or one of its plans, to tell them from others. */
+export const hoursSet = (line: Line, schedule: LineSchedule = qv.qvLineSchedule(line)): string =>
+  qvSchemeWinKey(scheduleFields(line, schedule));
 
 /** The saved plan that a line has issued for just the hours and days that are set now, and still runs there. */
 export function planInHours(line: Line): SavedPlan | undefined {

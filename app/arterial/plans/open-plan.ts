@@ -19,7 +19,11 @@ export function openPlan(line: Line): SavedPlan | undefined {
  * of the open plan there. Once junctions have sent their timing for these hours, to load the plan would take that back.
  */
 export function otherPlanNote(line: Line): Markup {
-  const plan = line.sentFor === hoursSet(line) ? undefined : planInHours(line);
-  if (!plan || plan === openPlan(line) || missingIn(plan, line).length) return nothing;
+  const hours = hoursSet(line);
+  const open = openPlan(line)?.schedule;
+  // Of several for these hours, the one that was loaded runs there.
+  if (line.sentFor === hours || (open && hoursSet(line, open) === hours)) return nothing;
+  const plan = planInHours(line);
+  if (!plan || missingIn(plan, line).length) return nothing;
   return html`<p class="banner info"><span>该时段已有方案「${plan.name}」，修改它请先载入，再同步路口配时</span><button type="button" class="text-btn"${on('click', 'qvPlanLoad', planNow(plan))}>载入</button></p>`;
 }
