@@ -133,6 +133,10 @@ interface Unit {
   plan: TimingScheme | undefined;
 }
 
+/** Somebody has entered its traffic, or it runs. */
+const isUsed = ({ flows = {}, plan }: Unit): boolean =>
+  Object.keys(flows).length > 0 || (!!plan && hasTiming(plan));
+
 /** The periods of all sides, each by the one that it was in the last version of both, else by that of one side. */
 function unitsOf(entries: Sides<ArchiveEntry>): Sides<Map<ArchivePeriod, Unit>> {
   const { base, mine, theirs } = within(entries, ({ periods = [] }) => periods);
@@ -147,10 +151,16 @@ function unitsOf(entries: Sides<ArchiveEntry>): Sides<Map<ArchivePeriod, Unit>> 
     const { name } = period;
     return { key, name, period, flows: entry.periodFlow?.[name], plan: planOfPeriod(entry, period) };
   };
-  return within(entries, (entry) => {
+  const units = within(entries, (entry) => {
     const known = (entry.periods ?? []).map((period) => [former.get(period) ?? period, period]);
     return new Map(known.map(([was, period]) => [was, unitOf(entry, period, periodKey(was))]));
   });
+  // Nobody has deleted an empty one that has given way to a plan: what was entered for it elsewhere stays.
+  const gaveWay = (own: typeof units.mine, was: ArchivePeriod): boolean =>
+    !own.has(was) && [...own.values()].some(({ period, name }) => isOfPlan(period) && name === was.name);
+  for (const [was, unit] of units.base)
+    if (!isUsed(unit) && (gaveWay(units.mine, was) || gaveWay(units.theirs, was))) units.base.delete(was);
+  return units;
 }
 
 /**
@@ -363,10 +373,7 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
   });
   // An empty one gives way to that of a plan, as it does on one machine.
   const taken = new Set(periods.flatMap(([{ period, name }]) => (isOfPlan(period) ? name : [])));
-  periods = periods.filter(([{ period, name, flows, plan }]) => {
-    const isUsed = Object.keys(flows ?? {}).length > 0 || (!!plan && hasTiming(plan));
-    return isUsed || isOfPlan(period) || !taken.has(name);
-  });
+  periods = periods.filter(([unit]) => isUsed(unit) || isOfPlan(unit.period) || !taken.has(unit.name));
   // Each has deleted those that the other has left.
   if (!periods.length) periods = [...units[entries.prefers].values()].map((unit) => [unit, entries.prefers]);
   const others = both(

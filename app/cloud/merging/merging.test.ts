@@ -271,6 +271,18 @@ test('plans that were filed on one machine stay beside what was filed or entered
         for (const [name, flows] of Object.entries(side.periodFlow ?? {}))
           expect(merged.periodFlow![name], name).toMatchObject(flows);
     }
+
+  // A period that gives way to a plan where it is empty stays where traffic was entered for it.
+  const busy = filing('平峰');
+  for (const [early, late] of [
+    [busy, entered],
+    [entered, busy],
+  ]) {
+    const merged = merge('point', base, read(early), read(late));
+    const named = merged.periods!.filter(({ name }) => name.startsWith('平峰'));
+    const flows = named.map((period) => archPeriodArmMoves(merged, period, 'N'));
+    expect(flows.map(({ L, T }) => `${L} ${T}`).sort()).toEqual(['102 220', '60 333']);
+  }
 });
 
 test('what two machines have entered for one approach stays, and the junction has one plan of its own', () => {
