@@ -444,6 +444,30 @@ test('edits that were given up in one window come back from no other', async ({ 
   await show('红旗路口', 113, 3, 70);
 });
 
+test('what is typed in one window stays while another opens a namesake of the junction, and then the junction', async ({
+  open,
+}) => {
+  const far = { ...entry('红旗路口', 100), id: 'far', city: '盐城市' };
+  const { page, url } = await open({ work: { spotLedger: [entry('红旗路口', 0), far] } });
+  const other = await page.context().newPage();
+  await other.goto(url);
+  const show = async (window: Page, ...design: unknown[]): Promise<void> => {
+    const shown = () => window.evaluate(() => [qv.spotEnsure().__entry, qv.spotEnsure().manualC]);
+    await expect.poll(shown).toEqual(design);
+    await atRest(shown);
+    expect(await shown()).toEqual(design);
+  };
+  await other.evaluate(() => {
+    qv.openSpotFromLedger('far');
+    qv.spotEnsure().manualC = 111;
+  });
+  await show(other, 'far', 111);
+  await page.evaluate(() => qv.openSpotFromLedger('红旗路口'));
+  await show(page, '红旗路口', 0);
+  await page.evaluate(() => qv.openSpotFromLedger('far'));
+  for (const window of [page, other]) await show(window, 'far', 111);
+});
+
 /** Gives a window a log of its own, whose writing is held up until `goOn`: before that it writes nothing else. */
 const holdLog = (page: Page, name: string) =>
   page.addInitScript((name) => {

@@ -112,7 +112,7 @@ test('opening a design in another window takes back nothing that is typed in it 
     const { yellow, lost, arms } = theirs.spot;
     return [yellow, lost, arms.N.lanes[0].q, arms.S.lanes[0].q];
   };
-  expect(edit({ arms: designOf(100, 200).arms }, ['opening', '1'])).toEqual([4, 5, 300, 200]);
+  expect(edit({ arms: designOf(100, 200).arms }, ['opening', '["1"]'])).toEqual([4, 5, 300, 200]);
   expect(edit({ lost: 3, yellow: 6 })).toEqual([6, 3, 300, 200]);
   expect(textsOf(mine)).toEqual(textsOf(theirs));
 });

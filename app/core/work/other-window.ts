@@ -168,16 +168,15 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts, mergeEntry
 }
 
 /** Each period of a junction's day has a design of its own: taken over, one would be saved as the other. */
-export const designKey = ({ name, __period, __scheme }: Partial<SpotDesign>): string =>
-  JSON.stringify([name, __period, __scheme]);
+export const designKey = ({ name, __entry, __period, __scheme }: Partial<SpotDesign>): string =>
+  JSON.stringify([name, __entry, __period, __scheme]);
 
 /** Names an opening of a design, and tells how that stood when its changes were given up here the last time. */
 export type Opening = [mark?: string, givenUp?: Partial<SpotDesign>];
 
-function isSameDesign(mine: SpotDesign, theirs: SpotDesign): boolean {
-  const [here, there] = [mine.__entry, theirs.__entry];
-  return designKey(mine) === designKey(theirs) && (!here || !there || here === there);
-}
+/** One that has never been saved has no entry yet. */
+const isSameDesign = (mine: SpotDesign, theirs: Partial<SpotDesign>): boolean =>
+  designKey(mine) === designKey({ ...theirs, __entry: (mine.__entry && theirs.__entry) || mine.__entry });
 
 /** What other windows have left in a design that is open here, by its approaches. */
 const leftThere = new WeakMap<object, Loose[]>();
@@ -253,7 +252,7 @@ export function takeOver(
   known.delete('opening');
   const was = (readPart(before.get('design')) ?? {}) as Partial<SpotDesign>;
   // One that was opened here a moment ago has to be told first: only the other window knows what is typed there.
-  const isTold = !was.arms || (!!state.spot && designKey(was) === designKey(state.spot));
+  const isTold = !was.arms || (!!state.spot && isSameDesign(state.spot, was));
   if (spot && state.spot && isTold && isSameDesign(state.spot, spot)) {
     const [, givenUp] = (readPart(theirs.get('opening')) ?? []) as Opening;
     const next = theirs.has('opening') ? withTyped(state.spot, spot, givenUp) : spot;
