@@ -1,6 +1,7 @@
 /** Two machines edit the same work, each without knowing of the other, and keep what was done on both. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
+import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
 import { whyUnfitFromLine } from '../app/core/junction/phases-fit.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { junctions, lineNames, noted, onEach, plugIn, pull, tip, twoComputers, unplug } from './computers.ts';
@@ -356,6 +357,100 @@ test('what was typed for an entry goes with it when another computer deletes it,
   await expect.poll(isToldGone).toBe(false);
   await plugIn(office);
   await expect.poll(both).toEqual([100, 100]);
+});
+
+test('a junction that two computers add apart has one entry, with what was typed on both and what is open of it', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const { office, home } = await twoComputers(open);
+  const machines = [office, home];
+  await unplug(...machines);
+  /** Adds the junction if it isn't there, and types a flow. */
+  const enter = ({ page }: Opened, arm: 'N' | 'E' | 'S', q: number) =>
+    page.evaluate(
+      ([arm, q]) => {
+        const [{ lat, lng }] = qv.qvCurLine().intersections;
+        if (!qv.spotLedgerFind('新桥路口')) {
+          qv.qvDoAddPoint({ lat: lat + q / 1e6, lng: lng + 0.006 }, 'add', '新桥路口');
+          qv.optimizeNow();
+        }
+        qv.openSpotFromLedger(qv.spotLedgerFind('新桥路口')!.id);
+        qv.spotEnsure().arms[arm].lanes[0].q = q;
+        qv.spotLedgerSave();
+      },
+      [arm, q] as const,
+    );
+  await enter(office, 'N', 111);
+  await enter(home, 'E', 112);
+  // The other computer reads the entry, and not what is typed there afterwards.
+  await plugIn(home);
+  const isSent = () =>
+    home.page.evaluate(() =>
+      qv.qvDataSync.rows().some(({ name, kind }) => kind === 'point' && name === '新桥路口'),
+    );
+  await expect.poll(isSent, { timeout: 20_000 }).toBe(true);
+  await unplug(home);
+  await enter(home, 'S', 113);
+  for (const [i, { page }] of machines.entries())
+    await page.evaluate((i) => {
+      const { id } = qv.spotLedgerFind('新桥路口')!;
+      qv.spotEnsure().yellow = 4 + i;
+      qv.archiveOpenTiming(id);
+      qv.archiveEditWizard(id);
+    }, i);
+  const found = ({ page }: Opened) =>
+    page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      const entries = qv.state.spotLedger.filter(({ name }) => name === '新桥路口');
+      const { __archWiz } = qv as unknown as { __archWiz: ArchWizState };
+      const { __entry, yellow, arms } = qv.spotEnsure();
+      const isOpen = [__entry, __archWiz.editId, qv.archiveCur()?.id].every((id) => id === entries[0].id);
+      const flows = [entries[0].plan!.arms, arms].map(({ N, E, S }) =>
+        [N, E, S].map(({ lanes }) => lanes[0].q),
+      );
+      return [entries.length, isOpen, yellow, ...flows];
+    });
+  await plugIn(office);
+  const [{ q }] = await office.page.evaluate(() => qv.spotEnsure().arms.S.lanes);
+  const first = [111, 112, q];
+  await expect
+    .poll(() => found(office), { timeout: 30_000, interval: 1500 })
+    .toEqual([1, true, 4, first, first]);
+  await plugIn(home);
+  const all = [111, 112, 113];
+  await expect
+    .poll(() => onEach(machines, found), { timeout: 30_000, interval: 1500 })
+    .toEqual([4, 5].map((yellow) => [1, true, yellow, all, all]));
+  const ids = ({ page }: Opened) => junctions(page);
+  const [there, here] = await onEach(machines, ids);
+  expect(here).toEqual(there);
+});
+
+test('junctions that nobody has placed keep their entries, though two arterials give them one name and one spot', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const machines = Object.values(await twoComputers(open));
+  await unplug(...machines);
+  const add = async ({ page }: Opened) => {
+    await page.evaluate(() => {
+      qv.qvBeginLine('上海市');
+      qv.ldAddIt();
+      qv.optimizeNow();
+    });
+    return junctions(page);
+  };
+  const filed = (await onEach(machines, add)).flat().sort();
+  await plugIn(...machines);
+  const found = async (machine: Opened) => {
+    await pull(machine);
+    // Both have the entry that comes first.
+    await machine.page.evaluate(() => qv.optimizeNow());
+    return junctions(machine.page);
+  };
+  await expect
+    .poll(() => onEach(machines, found), { timeout: 30_000, interval: 1500 })
+    .toEqual([filed, filed]);
+  expect(await onEach(machines, found)).toEqual([filed, filed]);
 });
 
 test('two junctions that got one name on two computers both stay, each with its entry and its saved plan', {

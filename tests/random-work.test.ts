@@ -4,7 +4,7 @@
  */
 import { isDeepStrictEqual } from 'node:util';
 import { afterEach, expect, test } from 'vitest';
-import { isSameJunction, type NamedPlace } from '../app/archive/sync/same-junction.ts';
+import { isOneCrossing, isSameJunction, type NamedPlace } from '../app/archive/sync/same-junction.ts';
 import { dice } from '../app/cloud/work/random-days.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { endMachines, Machine, Service, USERS, wait } from './machines.ts';
@@ -52,6 +52,9 @@ const settled = (key: string, text: string): string => {
     ? own
     : own.replaceAll(/干线之-?\d+/g, '干线').replaceAll(/"active":(true|false)/g, '"active":true');
 };
+
+/** What the program has made of an arterial's junction. */
+const isFiled = (key: string): boolean => key.startsWith('point|SLA');
 
 /** The step in which a junction was given its name; 0 for one that it began with. */
 const namedIn = (name: string | undefined): number => Number(/^路口(\d+)$/.exec(name ?? '')?.[1] ?? 0);
@@ -140,7 +143,25 @@ class Saved {
     return !others.size;
   }
 
-  private isFound(key: string, version: Version, found: string): boolean {
+  /**
+   * Of two entries that were filed for one junction and have become one: for that which has gone the one that is there, and the
+   * other way round. Either may have been renamed.
+   */
+  private otherOf(key: string, found: Texts): string | undefined {
+    const placesOf = (one: string): NamedPlace[] => {
+      const texts = [found[one], ...(this.objects.get(one) ?? []).map(({ text }) => text)];
+      return texts.flatMap((text) => (text ? JSON.parse(text) : []));
+    };
+    const all = new Set([...this.objects.keys(), ...Object.keys(found)]);
+    const own = placesOf(key);
+    const isOther = (one: string): boolean =>
+      isFiled(one) &&
+      !found[one] === !!found[key] &&
+      placesOf(one).some((place) => own.some((other) => isOneCrossing(place, other)));
+    return isFiled(key) ? [...all].find(isOther) : undefined;
+  }
+
+  private isFound(key: string, version: Version, found: string, isUnited = false): boolean {
     const wanted = withLaterNames(key, version.text, found);
     // What was deleted and is there again may have been edited elsewhere all the while.
     const versions = this.objects.get(key) ?? [];
@@ -152,9 +173,10 @@ class Saved {
       (text && to && (version.isEarly || isDeepStrictEqual(JSON.parse(text), JSON.parse(to))))
     )
       return true;
-    if (!text || !to || version.text === version.from || this.isLast(key, version)) return false;
+    if (!text || !to || version.text === version.from) return false;
+    if (!isUnited && this.isLast(key, version)) return false;
     // What the program has filed of an arterial's junction, it may have filed on the other machine as well.
-    if (!version.from && key.startsWith('point|SLA')) return true;
+    if (!version.from && isFiled(key)) return true;
     return holds(JSON.parse(text), JSON.parse(from), JSON.parse(to));
   }
 
@@ -164,6 +186,9 @@ class Saved {
     return [...keys].flatMap((key) => {
       const wanted = this.possible(key);
       if (wanted.some((version) => this.isFound(key, version, found[key] ?? ''))) return [];
+      const other = this.otherOf(key, found);
+      const united = found[key] || (other && found[other]);
+      if (other && united && wanted.some((version) => this.isFound(key, version, united, true))) return [];
       const story = this.objects.get(key)?.map((version) => version.story);
       return `${key} after ${story?.slice(-6).join(', ')}: ${found[key] ?? 'gone'} instead of ${wanted[0].text}`;
     });

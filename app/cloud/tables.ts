@@ -38,7 +38,7 @@ export interface DataRow {
   kind: 'line' | 'plan' | 'point' | 'config';
   obj_key: string;
   name: string;
-  /** An empty object in a deleted row. */
+  /** In a deleted row an empty object, or what another one has of it with which it has become one. */
   doc: object;
   updated_at: string;
   deleted: boolean;

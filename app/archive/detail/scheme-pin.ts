@@ -3,15 +3,15 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
+import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { whyUntimed } from '../schemes/period-schemes.ts';
 import { archSchemeCoversAllDay, hasTiming, pinOf } from '../schemes/running.ts';
 
 /** The entry, if the user may change it; else tells why not. */
 function editable(id: string, refusal: string, label: string): ArchiveEntry | null {
-  const entry = state.spotLedger.find((e) => e.id === id);
+  const entry = entryById(id);
   if (!entry) qv.showToast('路口档案不存在', 'error');
   else if (isForeign(entry)) qv.showToast(refusal, 'error');
   else if (allowed('archive', 'edit', label)) return entry;

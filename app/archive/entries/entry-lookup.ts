@@ -5,8 +5,12 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { isSamePlace, type NamedPlace } from '../sync/same-junction.ts';
 
+/** Entries that have become one with another, by the ids that they had, and the id of that one. */
+export const joined = new Map<string | undefined, string>();
+
 export const entryById = (id: string | undefined): ArchiveEntry | undefined =>
-  state.spotLedger.find((entry) => entry.id === id);
+  state.spotLedger.find((entry) => entry.id === id) ??
+  (joined.has(id) ? entryById(joined.get(id)) : undefined);
 
 const nameOf = ({ name }: NamedPlace): string => (name ?? '').trim();
 

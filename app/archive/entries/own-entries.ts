@@ -8,6 +8,7 @@ import { isSeedEntry, seedHash } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { movePick } from '../list/list-state.ts';
 import { isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
+import { joined } from './entry-lookup.ts';
 
 /** Entries of other users are read-only copies. */
 export const isForeign = (entry: ArchiveEntry): boolean => !!entry.__sharedRef || qv.qvArchReadOnly(entry);
@@ -56,6 +57,13 @@ export function followEntry(from: ArchiveEntry, to: ArchiveEntry): void {
   if (page.__qvOptFromLedgerId === from.id)
     [page.__qvOptFromLedgerId, page.__qvOptFromLedgerName] = [to.id, to.name];
   if (state.spot?.__entry === from.id) state.spot.__entry = to.id;
+}
+
+/** The same where two entries become one. Dialogs of the one that goes, and what is typed there, go on with the other. */
+export function joinEntry(from: ArchiveEntry, to: ArchiveEntry): void {
+  joined.set(from.id, to.id);
+  followEntry(from, to);
+  qv.archWizGoOn(from.id, to.id);
 }
 
 export const idsOf = (entries: readonly ArchiveEntry[]): Set<string> => new Set(entries.map(({ id }) => id));

@@ -12,6 +12,7 @@ import type { SpotDesign } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { advanceDesign, amendDesign } from '../../shell/unsaved.ts';
+import { entryById } from '../entries/entry-lookup.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { designToEdit, openedFor, takeTiming } from '../schemes/scheme-design.ts';
@@ -54,7 +55,7 @@ const operations = {
     const id = entry?.id;
     /** Tells what of the design others have changed as well. */
     const followEntry = (): string[] => {
-      const now = entry && state.spotLedger.find((other) => other.id === id);
+      const now = entryById(id);
       if (!now || JSON.stringify(now) === before) return [];
       const s = qv.spotEnsure();
       const renamed = now.periods?.find((own) => periodKey(own) === period?.key);
@@ -68,7 +69,7 @@ const operations = {
       const both = next
         ? takeIn(opened, next)
         : takeIn({ ...s, ...identity }, structuredClone({ ...s, ...identityOf(now) }));
-      if (page.__qvOptFromLedgerId === id)
+      if (page.__qvOptFromLedgerId === now.id)
         optimisePeriod(renamed ?? page.__qvOptFromPeriod, now.id, now.name);
       // They are the entry's: whoever has just signed in has found those of the former user's.
       qv.spotSchemesHydrate();

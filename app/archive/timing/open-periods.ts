@@ -4,7 +4,7 @@ import { byId } from '../../core/kit/markup.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { periodKey } from '../../core/model/identity.ts';
-import { state } from '../../core/work/state.ts';
+import { entryById } from '../entries/entry-lookup.ts';
 import { editCommon, editPeriod } from '../sync/period-write-back.ts';
 import { noteEdit } from './taken-back.ts';
 
@@ -30,8 +30,7 @@ export interface Stage {
   flowsOnly: boolean;
 }
 
-export const openEntry = (): ArchiveEntry | null =>
-  state.spotLedger.find(({ id }) => id === open.entry) ?? null;
+export const openEntry = (): ArchiveEntry | null => entryById(open.entry) ?? null;
 
 /** A period of the open entry. */
 export function periodAt(i: number): Pick<Stage, 'e' | 'pr'> | null {

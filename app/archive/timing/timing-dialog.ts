@@ -9,6 +9,7 @@ import { periodKey } from '../../core/model/identity.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
+import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow } from '../periods/flows.ts';
 import { addPeriod, removePeriod, renamePeriod, separatePeriods } from '../periods/period-edits.ts';
@@ -58,7 +59,7 @@ function mayRemove(entry: ArchiveEntry, period: ArchivePeriod): boolean {
 
 const operations = {
   archiveOpenTiming(id: string): void {
-    const entry = state.spotLedger.find((e) => e.id === id);
+    const entry = entryById(id);
     if (!entry || !isOwn(entry)) return;
     tiePlans(entry);
     for (const period of archiveEntryPeriods(entry)) archTimingSeed(period, entry.plan);
@@ -213,7 +214,7 @@ const operations = {
 
   /** Everything is in the entry already; what runs by the clock follows with the save. */
   archiveTimingSave(id: string): void {
-    const entry = state.spotLedger.find((e) => e.id === id);
+    const entry = entryById(id);
     if (!entry) {
       qv.showToast('路口档案不存在（可能已被删除），请关闭弹窗后刷新列表重试', 'error');
       return;

@@ -22,6 +22,14 @@ export function keepDraft({ hint, ...wizard }: ArchWizState): void {
   }
 }
 
+/** An entry has become one with another: what was left unsaved of it goes on with that. */
+export function moveDraft(from: string, to: string): void {
+  const draft = readKept(placeOf(from)) as Partial<ArchWizState>;
+  if (!draft.step) return;
+  dropDraft(from);
+  keepDraft({ ...(draft as ArchWizState), editId: to });
+}
+
 /** Opens a wizard, or what the user has left unsaved in an earlier one. Without an answer nothing opens, and that stays. */
 export function openOrGoOn(w: ArchWizState, open: (w: ArchWizState, left: boolean) => void): void {
   const draft = readKept(placeOf(w.editId)) as Partial<ArchWizState>;

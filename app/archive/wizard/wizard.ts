@@ -9,7 +9,7 @@ import { switchTabThen } from '../../shell/unsaved.ts';
 import { entryById } from '../entries/entry-lookup.ts';
 import { archProvOfCity } from '../entries/regions.ts';
 import { confirmStep } from './confirm-step.ts';
-import { dropDraft, keepDraft, openOrGoOn } from './draft.ts';
+import { dropDraft, keepDraft, moveDraft, openOrGoOn } from './draft.ts';
 import { infoStep } from './info-step.ts';
 import { laneStep } from './lane-step.ts';
 import { openWizard, setWizard, WIZARD } from './open-wizard.ts';
@@ -126,6 +126,13 @@ const operations = {
     const entry = entryById(qv.qvDataSync.adoptShared(id));
     if (entry) begin(wizardOf(entry, qv.archCtrlOf(entry)));
     else qv.showToast('路口档案不存在', 'error');
+  },
+
+  /** The entry has become one with another. */
+  archWizGoOn(from: string, to: string): void {
+    moveDraft(from, to);
+    const w = openWizard();
+    if (w?.editId === from) w.editId = to;
   },
 
   /** From the design page to its entry. */

@@ -37,6 +37,8 @@ export interface Known {
   base?: Base;
   /** The edit that was last sent, until then. */
   sent?: Base;
+  /** What it held when it became one with another object. Its row tells that until the service has it. */
+  given?: Base;
   /** The service's version that stands here unedited. The disk has it a moment later, when somebody may have edited it. */
   came?: object;
   /**
@@ -50,11 +52,13 @@ export interface Known {
 export interface RowHead {
   at: number;
   deleted: boolean;
+  /** Of one that was deleted: what it held when it became one with another object, else nothing. */
   doc?: object;
   /** For a version that still waits: the time of the one in the service, and that one itself. */
   there?: number;
   base?: Base;
   sent?: Base;
+  given?: Base;
   /** The latest version of this machine from which it was made. */
   seen?: number;
   /** When the object was deleted before it was made anew. */
@@ -214,9 +218,14 @@ export function align({ here, known, rows, fresh, now, arrival, formerOf }: Situ
     else if (row && row.at > version.at) {
       if (!row.deleted) result.take.push(key);
       else if (mark) result.remove.push(key);
-      const { at, there = at, base, sent, doc } = row;
-      const last = { ...(base && { base }), ...(sent && { sent }) };
-      const more = { ...(there === at && doc && { came: doc }), ...(version.held && { held: version.held }) };
+      const { at, there = at, base, sent, given, doc } = row;
+      const last = { ...(base && { base }), ...(sent && { sent }), ...(given && { given }) };
+      const own = version.given && { given: version.given };
+      const more = {
+        ...own,
+        ...(there === at && doc && { came: doc }),
+        ...(version.held && { held: version.held }),
+      };
       version = { at, mark: '', there, ...last, ...more };
     } else if (fresh) {
       const there = row ? (row.there ?? row.at) : 0;

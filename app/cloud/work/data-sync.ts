@@ -23,7 +23,16 @@ import { answered } from '../reply.ts';
 import { tellDataCentre } from '../sharing/data-centre.ts';
 import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
-import { offeredWith, prepareRows, recallBases, rowsOf, sendOut, sendWaiting, takeIn } from './exchange.ts';
+import {
+  offeredWith,
+  prepareRows,
+  recallBases,
+  rowsOf,
+  sendOut,
+  sendWaiting,
+  takeIn,
+  uniteDoubles,
+} from './exchange.ts';
 import { type Account, othersWaiting, waitAgain } from './ledger.ts';
 import {
   applyPrefs,
@@ -198,6 +207,7 @@ async function takeOwn(current: Session, fresh: boolean): Promise<void> {
     followLineNames(versions);
     followJunctionNames(junctions);
     followNumbers(versions);
+    uniteDoubles(workHere, current.cache, current.owner);
   }
   // Remembered ones have been taken over when they were read.
   if (fresh) takePrefs(current);

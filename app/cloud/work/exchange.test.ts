@@ -47,6 +47,7 @@ const workOf = (known: ReadonlyMap<string, Known>): Work => ({
   replace: () => new Map(),
   settle: () => new Map(),
   tellLost: () => undefined,
+  double: () => undefined,
 });
 
 test('what another window has sent is not sent again over what has come since', async () => {

@@ -1,11 +1,13 @@
 /** The exchange of one account's work with the data service. It knows neither the page nor its timers. */
 
 import { serviceTime } from '../../core/kit/service-clock.ts';
+import { mergeObjects } from '../merging/index.ts';
 import { answered } from '../reply.ts';
 import type { DataRow } from '../tables.ts';
 import { type Former, NOBODY, NOTHING, type RowHead } from './align.ts';
 import {
   type Account,
+  given,
   type Ledger,
   latestOf,
   type Marks,
@@ -21,7 +23,18 @@ import {
 } from './ledger.ts';
 import type { DocumentOf } from './merged-roads.ts';
 import type { DataTable, RowCache } from './row-cache.ts';
-import { contentOf, DELETION, headOf, objectKey, type RowOwner, rowOf, seenIn, signed } from './rows.ts';
+import {
+  contentOf,
+  DELETION,
+  GIVEN,
+  givenIn,
+  headOf,
+  objectKey,
+  type RowOwner,
+  rowOf,
+  seenIn,
+  signed,
+} from './rows.ts';
 
 /** The work that is here. */
 export interface Work {
@@ -47,6 +60,15 @@ export interface Work {
   settle(merged: readonly string[], ...sides: readonly DocumentOf[]): Marks;
   /** The account's own version has taken the place of an edit that was made before it came. */
   tellLost(keys: readonly string[]): void;
+  /** Two entries that machines have filed for one junction of an arterial, as long as there are any. */
+  double(): Double | undefined;
+}
+
+/** Two objects that are one: which stays, which goes, and what both were made from. */
+export interface Double {
+  stays: string;
+  goes: string;
+  made: object;
 }
 
 type Owner = Account & RowOwner;
@@ -62,7 +84,8 @@ function readHead(row: DataRow, machine: string, isTold: boolean): RowHead {
   head.seen = seen[machine];
   head.madeAfter = seen[DELETION];
   head.isTold = isTold;
-  if (!head.deleted && row.doc) head.doc = contentOf(row.doc);
+  const doc = head.deleted ? givenIn(row.doc) : row.doc && contentOf(row.doc);
+  if (doc) head.doc = doc;
   return head;
 }
 
@@ -132,6 +155,26 @@ export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean
 }
 
 /**
+ * Who adds one junction on two machines has filed it on both, before either has read the other's entry. They become one, the
+ * same on all machines: each does that by itself.
+ */
+export function uniteDoubles(work: Work, cache: RowCache, owner: Owner): void {
+  for (let double = work.double(); double; double = work.double()) {
+    const { stays, goes, made } = double;
+    const { known } = work.ledger;
+    const [mine, theirs] = [stays, goes].map((key) => work.documents([key]).get(key)!.doc);
+    const { at } = known.get(goes)!;
+    const prefers = known.get(stays)!.at > at ? 'mine' : 'theirs';
+    // Others may have united them already, and this machine have edited the one that went.
+    const base = known.get(goes)!.given?.doc ?? givenIn(cache.get(owner.key, goes)?.doc) ?? made;
+    const { doc } = mergeObjects(stays, { base, mine, theirs, prefers });
+    const marks = work.replace(new Map([[stays, doc]]), [goes], false);
+    // Hardly later than the later of both: a deletion from before that doesn't take what was typed since.
+    work.ledger = given(noteSome(work.ledger, marks, at, work.formerOf), goes, theirs);
+  }
+}
+
+/**
  * Entries that go out and are nobody's yet are their account's. Those that every workspace begins with are held by others
  * too, and belong to whoever sent them first.
  */
@@ -177,9 +220,15 @@ export async function sendWaiting(
         if (before && latest === before) instead.set(version, before);
         if (!latest || latest === before) return [];
         written.add(version);
-        const { at, doc } = latest;
+        const { at, doc, given, deleted } = latest;
         const { name = '' } = (doc ?? {}) as { name?: string };
-        return rowOf(owner, key, { at, name, doc: doc ? signed(doc, row, machine, at) : null });
+        const content = doc ?? (given && { [GIVEN]: given.doc });
+        return rowOf(owner, key, {
+          at,
+          name,
+          doc: content ? signed(content, row, machine, at) : null,
+          deleted,
+        });
       });
       if (rows.length) await answered(table.upsert(rows, { onConflict: 'pk' }));
       const done = new Set(part);
@@ -191,7 +240,7 @@ export async function sendWaiting(
         const { at, doc } = version;
         if (written.has(version)) return { ...version, there: at, sent: { at, doc: doc ?? {} } };
         const row = instead.get(version);
-        if (row) return { ...rest, at: row.at, there: row.at, doc: row.doc ?? null };
+        if (row) return { ...rest, at: row.at, there: row.at, doc: (!row.deleted && row.doc) || null };
         return done.has(version) ? { ...rest, there: at } : version;
       });
       work.ledger = { ...ledger, waiting };
@@ -204,15 +253,16 @@ export function rowsOf(work: Work, owner: Owner, keys: readonly string[], cache:
   const documents = work.documents(keys);
   const { machine } = work.ledger;
   return keys.flatMap((key) => {
-    const { at, mark, there } = work.ledger.known.get(key) ?? NOTHING;
+    const { at, mark, there, given } = work.ledger.known.get(key) ?? NOTHING;
     const object = documents.get(key);
     // One that has gone since is told next time.
     if (mark && !object) return [];
     const former = cache.get(owner.key, key);
     // What has been read a moment ago, and not taken in yet, has edits that aren't here.
     const isIn = !!former && headOf(former).at <= there;
-    const doc = object ? signed(object.doc, isIn ? former : undefined, machine, at) : null;
-    return rowOf(owner, key, { at, name: object?.name ?? '', doc });
+    const content = object?.doc ?? (given && { [GIVEN]: given.doc });
+    const doc = content ? signed(content, isIn ? former : undefined, machine, at) : null;
+    return rowOf(owner, key, { at, name: object?.name ?? '', doc, deleted: !object });
   });
 }
 

@@ -12,7 +12,8 @@ const WAITING = 'cloud/waiting/';
 const GROUPS = 64;
 
 type Stored = [key: string, at: number, mark: string, there: number, isFirst?: 1];
-type StoredBase = [[key: string, name: 'base' | 'sent', at: number], doc: object];
+const BASES = ['base', 'sent', 'given'] as const;
+type StoredBase = [[key: string, name: (typeof BASES)[number], at: number], doc: object];
 
 const groups = new Map<string, number>();
 function groupOf(key: string): number {
@@ -23,8 +24,6 @@ function groupOf(key: string): number {
   }
   return group;
 }
-
-const BASES = ['base', 'sent'] as const;
 
 /** Few objects have them: only those that were edited since the service and this machine agreed on them. */
 function baseParts(known: Ledger['known']): Part[] {
@@ -67,7 +66,7 @@ export function ledgerParts({ machine, owner, arrival, known, waiting }: Ledger)
 
 export function readLedger(texts: Texts): Ledger {
   const head = readPart(texts.get(HEAD)) as Partial<Ledger> | undefined;
-  const bases = new Map<string, Pick<Known, 'base' | 'sent'>>();
+  const bases = new Map<string, Pick<Known, (typeof BASES)[number]>>();
   for (const [part, text] of texts)
     if (part.startsWith(BASE))
       for (const [[key, name, at], doc] of (readPart(text) ?? []) as StoredBase[])

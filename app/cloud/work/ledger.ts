@@ -34,6 +34,7 @@ export interface Waiting {
   doc: object | null;
   base?: Base;
   sent?: Base;
+  given?: Base;
 }
 
 export interface Ledger {
@@ -226,7 +227,7 @@ export function latestOf(
   key: string,
   fresh = true,
 ): RowHead | undefined {
-  const { at, there, base: known, sent } = version;
+  const { at, there, base: known, sent, given } = version;
   const doc = version.doc && renamedDocument(version.doc, version.of.key, key);
   const former = row?.doc ? { at: row.at, doc: row.doc } : undefined;
   // A remembered row tells nothing that wasn't known when this version was left here.
@@ -237,6 +238,7 @@ export function latestOf(
       ...(doc && { doc }),
       ...(last && { base: last }),
       ...(sent && { sent }),
+      ...(given && { given }),
     };
   }
   const base = doc ? partedAt(version, row) : undefined;
@@ -248,7 +250,12 @@ export function latestOf(
   }
   if (at <= (row?.at ?? 0)) return row;
   const last = former ?? version.base;
-  return { at, deleted: !doc, there: row?.at ?? 0, ...(doc && { doc }), ...(last && { base: last }) };
+  return {
+    ...{ at, deleted: !doc, there: row?.at ?? 0 },
+    ...(doc && { doc }),
+    ...(last && { base: last }),
+    ...(given && { given }),
+  };
 }
 
 /**
@@ -307,11 +314,21 @@ export function mergeEdits(
     merged.set(key, doc);
     if (isLent && gaveWay) lost.push(key);
     const there = row.there ?? row.at;
-    const at = kept ? Math.max(version.at, row.at) + 1 : row.at;
+    const at = kept || row.deleted ? Math.max(version.at, row.at) + 1 : row.at;
     const base = at > there ? (row.base ?? { at: there, doc: row.doc }) : undefined;
     known.set(key, { at, mark: '', there, ...(base ? { base } : { came: doc }) });
   }
   return { ledger: { ...ledger, known }, documents: merged, lost };
+}
+
+/**
+ * An object has become one with another. It goes hardly later than it was, and its row tells what it held: edits of it that
+ * have not been read yet are merged with that, and don't go with it.
+ */
+export function given(ledger: Ledger, key: string, doc: object): Ledger {
+  const { at, there } = ledger.known.get(key) ?? NOTHING;
+  const version = { at: Math.max(at, there) + 1, mark: '', there, given: { at, doc } };
+  return { ...ledger, known: new Map(ledger.known).set(key, version) };
 }
 
 /** The documents that `meet` asked for are in their places, with these marks. */

@@ -2,9 +2,9 @@
 import { expect, vi } from 'vitest';
 import type { DataRow } from '../tables.ts';
 import { UNKNOWN_TIME } from './align.ts';
-import { sendOut, sendWaiting, takeIn, type Work } from './exchange.ts';
+import { type Double, sendOut, sendWaiting, takeIn, uniteDoubles, type Work } from './exchange.ts';
 import { type Account, enter, type Ledger, type Marks, NEW_LEDGER, noteEdits, opened } from './ledger.ts';
-import { type Doc, editDoc, markOf, newDoc, removed, type Typed, typedIn } from './random-docs.ts';
+import { type Doc, editDoc, FIELDS, markOf, newDoc, removed, type Typed, typedIn } from './random-docs.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows } from './rows.ts';
 
@@ -79,6 +79,10 @@ interface Edit {
   isEarly: boolean;
 }
 
+/** The entries that machines file for one junction, each by itself: its number stands before the machine's. */
+const FILED = /^point\|J(\d+)-/;
+const junctionOf = (key: string): string => FILED.exec(key)?.[1] ?? '';
+
 const isOfJunction = (name: string): boolean => /^\d/.test(name);
 
 /** What has been saved of one object, on all machines. */
@@ -146,13 +150,16 @@ class Machine implements Work {
 
   note(): Marks {
     const here = new Map([...this.state].map(([key, doc]) => [key, markOf(doc)]));
-    this.ledger = noteEdits(this.ledger, here, Date.now(), (key) => this.formerOf(key));
+    this.ledger = noteEdits(this.ledger, here, Date.now(), this.formerOf);
     return here;
   }
-  formerOf(key: string): ReturnType<Work['formerOf']> {
-    const doc = this.disk.state.get(key);
-    return doc && { doc, mark: markOf(doc) };
-  }
+  readonly formerOf: Work['formerOf'] = Object.assign(
+    (key: string) => {
+      const doc = this.disk.state.get(key);
+      return doc && { doc, mark: markOf(doc) };
+    },
+    { made: (key: string) => (junctionOf(key) ? newDoc('point', Number(junctionOf(key))) : undefined) },
+  );
   noteLatest(): Marks {
     return this.note();
   }
@@ -169,6 +176,23 @@ class Machine implements Work {
     return new Map();
   }
   tellLost(): void {}
+  double(): Double | undefined {
+    const own = [...this.state.keys()]
+      .filter((key) => junctionOf(key) && this.ledger.known.get(key)?.at)
+      .sort();
+    const at = own.findIndex((key, i) => i > 0 && junctionOf(own[i - 1]) === junctionOf(key));
+    const [stays, goes] = [own[at - 1], own[at]];
+    return at < 0 ? undefined : { stays, goes, made: newDoc('point', Number(junctionOf(goes))) };
+  }
+  /** Notes something in the entry of a junction, which is filed when the user has just added that; or deletes it. */
+  file(no: number, note: Partial<Doc> | null, machine: number): void {
+    const key =
+      [...this.state.keys()].find((own) => junctionOf(own) === `${no}`) ?? `point|J${no}-${machine}`;
+    // What another account has left here would become this one's own, with all that it holds.
+    if (this.ledger.known.get(key)?.at === 0) return;
+    if (note) this.state.set(key, { ...(this.state.get(key) ?? newDoc('point', no)), ...note });
+    else this.state.delete(key);
+  }
   replace(take: ReadonlyMap<string, object>, remove: readonly string[]): Marks {
     for (const key of remove) this.state.delete(key);
     for (const [key, doc] of take) this.state.set(key, doc as Doc);
@@ -178,7 +202,7 @@ class Machine implements Work {
   /** The user opens a file with all that is here. Gives what has become his own by that. */
   open(): string[] {
     const { known } = this.ledger;
-    this.ledger = opened(this.ledger, this.state.keys(), Date.now(), (key) => this.formerOf(key));
+    this.ledger = opened(this.ledger, this.state.keys(), Date.now(), this.formerOf);
     this.save();
     return [...this.state.keys()].filter((key) => !known.get(key)?.at);
   }
@@ -224,6 +248,7 @@ class Machine implements Work {
     if (!this.user || !this.online) return;
     await this.cache.readOwn(table, this.user.key);
     takeIn(this, this.cache, owned(this.user), true);
+    uniteDoubles(this, this.cache, owned(this.user));
     // It comes to disk a moment later: the user may be faster.
     this.seen = new Map(this.state);
   }
@@ -259,8 +284,20 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     if (own && !own.has(key)) own.set(key, new Saved());
     return own?.get(key);
   };
+  /** What has been noted in the entries of each account's new junctions. */
+  const filed = users.map(() => new Map<string, string>());
+  /** Those that came from a file in the place of the account's own. */
+  const opened = new Set<string>();
+  const noteFiled = (machine: Machine, { key, before, after, isEarly }: Edit) => {
+    const own = filed[users.findIndex(({ id }) => id === machine.user?.id)];
+    for (const field of FIELDS)
+      if (!after || (field === FIELDS[machines.indexOf(machine)] && after[field] !== before?.[field]))
+        own?.set(`${junctionOf(key)} ${field}`, after && !isEarly ? after[field] : '');
+  };
   const keep = (machine: Machine) => {
-    for (const edit of machine.save()) savedOn(machine, edit.key)?.note(edit);
+    for (const edit of machine.save())
+      if (junctionOf(edit.key)) noteFiled(machine, edit);
+      else savedOn(machine, edit.key)?.note(edit);
   };
   const move = async (i: number) => {
     for (const from of formerKeys[i]) {
@@ -276,7 +313,7 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     await machine.signIn(users[i], table);
   };
   const edit = (machine: Machine, step: number) => {
-    const keys = [...machine.state.keys()];
+    const keys = [...machine.state.keys()].filter((key) => !junctionOf(key));
     const key = keys[roll(keys.length)];
     if (keys.length < 5 || !roll(4)) {
       const kind = KINDS[roll(3)];
@@ -321,15 +358,26 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     },
     (machine) => {
       keep(machine);
-      for (const key of machine.user && !roll(4) ? machine.open() : []) savedOn(machine, key)?.open();
+      for (const key of machine.user && !roll(4) ? machine.open() : []) {
+        savedOn(machine, key)?.open();
+        if (junctionOf(key)) opened.add(junctionOf(key));
+      }
     },
   ];
+  /** With dice of its own: all else goes on as it would without that. */
+  const chance = dice(-seed);
+  const file = () => {
+    const i = chance(3);
+    const note = chance(6) ? { [FIELDS[i]]: `${clock % 1e9}` } : null;
+    if (machines[i].user) machines[i].file(chance(9), note, i);
+  };
 
   for (let step = 0; step < steps; step++) {
     const machine = machines[roll(3)];
     const action = actions[roll(18)];
     if (action) await action(machine);
     else if (machine.user) edit(machine, step);
+    if (!chance(12)) file();
   }
   for (const machine of machines) {
     keep(machine);
@@ -347,6 +395,14 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     const found = fresh.own();
     const wrong = [...saved[i]].filter(([key, object]) => !object.isKeptBy(found.get(key), isRenamed));
     expect([seed, wrong.map(([key, object]) => [key, object, found.get(key)])]).toEqual([seed, []]);
+    const entries = [...found].filter(([key]) => junctionOf(key));
+    expect([seed, new Set(entries.map(([key]) => junctionOf(key))).size]).toEqual([seed, entries.length]);
+    const notes = new Map(
+      entries.flatMap(([key, doc]) => FIELDS.map((name) => [`${junctionOf(key)} ${name}`, doc[name]])),
+    );
+    const isLost = ([of, note]: [string, string]) =>
+      !!note && notes.get(of) !== note && !opened.has(of.split(' ')[0]);
+    if (!isRenamed) expect([seed, [...filed[i]].filter(isLost)]).toEqual([seed, []]);
     for (const machine of machines) {
       await signIn(machine, i);
       const textOf = (docs: Map<string, Doc>) =>

@@ -22,7 +22,7 @@ interface Period extends Part {
   start: string;
 }
 
-const FIELDS = ['name', 'timeSlot', 'note'] as const;
+export const FIELDS = ['name', 'timeSlot', 'note'] as const;
 /** Documents never change: each edit makes a new one. */
 export type Doc = { id: number } & Record<(typeof FIELDS)[number], string> & {
     intersections?: Junction[];

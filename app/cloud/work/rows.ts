@@ -37,6 +37,16 @@ export const seenIn = (doc: unknown): Seen => {
   return isRecord(seen) ? (seen as Seen) : {};
 };
 
+/**
+ * Of an object that has become one with another: what that has of it. The row of its deletion tells it, and so does one that
+ * was written over that with an edit from elsewhere.
+ */
+export const GIVEN = '__given';
+export const givenIn = (doc: unknown): object | undefined => {
+  const given = isRecord(doc) ? doc[GIVEN] : undefined;
+  return isRecord(given) ? given : undefined;
+};
+
 const contents = new WeakMap<object, object>();
 
 /** The object itself, without what only rows have: always the same for the same document. */
@@ -44,7 +54,7 @@ export function contentOf<T extends object>(doc: T): T {
   if (!(SEEN in doc)) return doc;
   let content = contents.get(doc);
   if (!content) {
-    const { [SEEN]: _, ...rest } = doc as Record<string, unknown>;
+    const { [SEEN]: _, [GIVEN]: __, ...rest } = doc as Record<string, unknown>;
     content = rest;
     contents.set(doc, content);
   }
@@ -56,14 +66,19 @@ export function signed(doc: object, former: DataRow | undefined, machine: string
   const seen = former?.deleted ? { [DELETION]: headOf(former).at } : seenIn(former?.doc);
   const others = Object.entries(seen).filter(([name]) => name !== machine);
   const latest = others.sort(([, a], [, b]) => b - a).slice(0, MOST_MACHINES);
-  return { ...doc, [SEEN]: { ...Object.fromEntries(latest), [machine]: at } };
+  const given = givenIn(former?.doc);
+  return {
+    ...(given && { [GIVEN]: given }),
+    ...doc,
+    [SEEN]: { ...Object.fromEntries(latest), [machine]: at },
+  };
 }
 
 /** Without a document, the row of a deletion. */
 export function rowOf(
   owner: RowOwner,
   key: string,
-  { at, name, doc }: { at: number; name: string; doc: object | null },
+  { at, name, doc, deleted = !doc }: { at: number; name: string; doc: object | null; deleted?: boolean },
 ): DataRow {
   const cut = key.indexOf('|');
   return {
@@ -75,7 +90,7 @@ export function rowOf(
     name,
     doc: doc ?? {},
     updated_at: new Date(at).toISOString(),
-    deleted: !doc,
+    deleted,
   };
 }
 

@@ -3,9 +3,11 @@
  * their versions is stored with them.
  */
 import { recordsNaming } from '../../archive/entries/junction-name.ts';
-import { isFiledId } from '../../archive/entries/own-entries.ts';
+import { isFiledId, joinEntry } from '../../archive/entries/own-entries.ts';
 import { standingOf } from '../../archive/sync/catch-up.ts';
 import { entryOfLineJunction } from '../../archive/sync/line-timing.ts';
+import { isOneCrossing, isSamePlace, NAMED_ALIKE } from '../../archive/sync/same-junction.ts';
+import { groupBy } from '../../core/kit/groups.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { serviceTime } from '../../core/kit/service-clock.ts';
@@ -101,12 +103,31 @@ formerOf.made = (key: string): object | undefined => {
   const [kind, name] = splitKey(key);
   if (kind !== 'point' || !isFiledId(name)) return undefined;
   const entry = state.spotLedger.find(({ id }) => id === name);
-  if (!entry || entry.autoFromLine) return structuredClone(entry);
-  // The user has saved it at once.
-  const [place] = standingOf(entry);
-  const at = { id: name, city: entry.city ?? '' };
-  return place && entryOfLineJunction(place.it, place.line, null, at, state.spotLedger);
+  // The user may have saved it at once.
+  return !entry || entry.autoFromLine ? structuredClone(entry) : asFiled(entry);
 };
+
+/** An entry as an arterial files it; nothing when none passes its junction. */
+function asFiled(entry: ArchiveEntry): ArchiveEntry | undefined {
+  const [place] = standingOf(entry);
+  const at = { id: entry.id, city: entry.city ?? '' };
+  return place && entryOfLineJunction(place.it, place.line, null, at, state.spotLedger);
+}
+
+const arterialOf = ({ linePhases, autoFromLine }: ArchiveEntry): string | undefined =>
+  autoFromLine || linePhases?.line;
+
+/**
+ * Whether two entries were filed for one junction, which was added on two machines. Junctions that nobody has placed may have
+ * got one name and one spot on two arterials by chance.
+ */
+function isFiledTwice(one: ArchiveEntry, other: ArchiveEntry): boolean {
+  const isFiled = [one, other].every(({ id, __sharedRef }) => !__sharedRef && isFiledId(id));
+  if (!isFiled || !isOneCrossing(one, other) || !isSamePlace(one, other, NAMED_ALIKE)) return false;
+  const places = standingOf(one).filter(({ it }) => isOneCrossing(it, one));
+  const isPlaced = places.every(({ it }) => !it.unplaced);
+  return isPlaced ? places.length > 0 : places.length === 1 && arterialOf(one) === arterialOf(other);
+}
 
 function note(): Marks {
   const here = marksOf(objects());
@@ -272,6 +293,17 @@ export const workHere: Work = {
     );
   },
 
+  double() {
+    const isOwn = ({ id }: ArchiveEntry): boolean => isFiledId(id) && !!ledger.known.get(`point|${id}`)?.at;
+    for (const entries of groupBy(state.spotLedger.filter(isOwn), ({ name }) => name.trim()).values())
+      for (const one of entries) {
+        const other = entries.find((later) => later.id > one.id && isFiledTwice(one, later));
+        const made = other && asFiled(one);
+        if (made) return { stays: `point|${one.id}`, goes: `point|${other.id}`, made };
+      }
+    return undefined;
+  },
+
   prepare(key, doc) {
     prepared.set(key, { doc, record: recordOf(key, doc) });
   },
@@ -292,6 +324,12 @@ export const workHere: Work = {
     if (bringsLines && isUntouched()) state.lines = [];
     for (const [key, doc] of take) put(key, doc, before.get(key));
     prepared.clear();
+    // It may have become one with another, here or elsewhere: what is open of it goes on with that.
+    for (const key of arriving ? [] : remove) {
+      const entry = key.startsWith('point|') && (before.get(key) as ArchiveEntry | undefined);
+      const stays = entry && state.spotLedger.find((own) => isFiledTwice(entry, own));
+      if (stays) joinEntry(entry, stays);
+    }
     // In one order on all machines: of two lines with the same name the same one keeps it everywhere.
     if (lineKeys.some((key) => !before.has(key))) state.lines.sort((a, b) => (a.id < b.id ? -1 : 1));
     if ((arriving && bringsLines && !isLineInHand()) || !qv.lineById(state.currentLineId))
