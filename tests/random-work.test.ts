@@ -323,6 +323,9 @@ test('everybody finds the newest version of everything, whatever happened on the
       machines.map(async (machine, i) => {
         await machine.signIn((turn + i) % USERS.length);
         await machine.settle();
+        // What could not be sent is tried again only some seconds later.
+        const told = () => machine.page.locator('#cloudSyncTip').textContent();
+        await expect.poll(told, { timeout: 30_000 }).not.toContain('云端同步失败');
       }),
     );
 
