@@ -435,6 +435,9 @@ test('who corrects something in 干线详情 takes no crossing, but who has it j
   );
   expect(await message(page)).not.toContain('写入路口台账');
   expect(await all()).toEqual(former);
+  // A design that follows its arterial goes by this.
+  const sent = await page.evaluate((name) => qv.spotLedgerFind(name)!.linePhases, NAME);
+  expect(sent).toMatchObject({ line: '红旗大道', C: 100 });
 
   // What the sheet says of another save of the plan is true.
   await page.evaluate((id) => qv.configShowDetail(id), jiefang);

@@ -270,11 +270,11 @@ function truths() {
     const entries = line.intersections
       .flatMap((it) => entryOf(it) ?? [])
       .filter((entry) => !entry.standalone);
-    // What the archive has now is the timing that was saved.
+    // What the archive has now is the timing that was saved. Where nothing was issued, a crossing keeps that of another line.
+    const isSent = (entry: ArchiveEntry, old: TimingScheme): boolean =>
+      entry.linePhases?.line !== line.name || timing(old) === timing(entry as TimingScheme);
     const hadAll = entries.every((entry) =>
-      before.issued
-        .get(entry.name)
-        ?.some((old) => isFor(old) && timing(old) === timing(entry as TimingScheme)),
+      before.issued.get(entry.name)?.some((old) => isFor(old) && isSent(entry, old)),
     );
     return entries.flatMap((entry) =>
       MOMENTS.flatMap((at) => {

@@ -10,7 +10,14 @@ import { filedId, idsOf, isForeign, noteEdit, ownEntry } from '../entries/own-en
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
 import { catchUp, isBack, standingOf } from './catch-up.ts';
 import { isOpenJunction } from './junction-change.ts';
-import { completeRecord, entryOfLineJunction, lineRecords, nameAlong, renewTimes } from './line-timing.ts';
+import {
+  completeRecord,
+  entryOfLineJunction,
+  lineRecords,
+  nameAlong,
+  namesLine,
+  renewTimes,
+} from './line-timing.ts';
 import { entryOfJunction, formerEntryOf } from './same-junction.ts';
 
 /** Whether the open design is the one of an arterial's junction. */
@@ -64,9 +71,9 @@ export function giveJunction(it: Intersection, record: Partial<LineSyncRecord>, 
 const operations = {
   /**
    * Tells how many entries were written. Entries of other junctions that bear the same name are left alone, and so are
-   * junctions that run on their own.
+   * junctions that run on their own. `isIssued`: all have this timing already, and crossings keep what another line has sent.
    */
-  lineToSpotSync(line: Line | null | undefined, solution?: Solution | null): number {
+  lineToSpotSync(line: Line | null | undefined, solution?: Solution | null, isIssued = false): number {
     if (!Array.isArray(line?.intersections)) return 0;
     qv.qvLineStampSaved(line);
     const records = lineRecords(line, solution);
@@ -83,7 +90,8 @@ const operations = {
       if (entry) named(entry.plan);
       if (isOpenDesignOf(it)) amendDesign(named);
       const isCatchingUp = !!entry && isBack(entry, line);
-      giveJunction(it, record, entry);
+      const isOthers = !!entry?.linePhases && !namesLine(entry.linePhases, line);
+      if (!isIssued || !isOthers) giveJunction(it, record, entry);
       if (isCatchingUp) catchUp(entry, { it, line });
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
     });

@@ -142,7 +142,7 @@ const operations = {
     const ended = endOfAllDay(line);
     // Who only corrects a name takes no crossing from another arterial. One that has just joined is still taken.
     const isIssued = isIssuedToAll(line);
-    const timed = attempt('lineToSpotSync', line) ?? 0;
+    const timed = attempt('lineToSpotSync', line, undefined, isIssued) ?? 0;
     const windows = tolerate('issueSchedule', () => issueSchedule(line, undefined, isIssued)) ?? 0;
     const C = line.commonCycle || (line.intersections[0] ? qv.itCycle(line.intersections[0]) : 0);
     const detail =
