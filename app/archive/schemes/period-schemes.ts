@@ -9,13 +9,14 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { defaultPhases } from '../../core/model/line-model.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num, sum } from '../../core/model/numbers.ts';
+import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archManualScheme, archSchemeKey } from './running.ts';
 import { issueTime, ownScheme, planText, qvPeriodWindow, schemeSnapshot } from './schemes.ts';
-import { isForDates } from './windows.ts';
+import { hoursOf, isForDates } from './windows.ts';
 
 /** What the lanes of a design carry, pcu/h. */
 export function qvPlanFlowTotal(design: SpotDesign | null | undefined): number {
@@ -164,7 +165,10 @@ function follow(entry: ArchiveEntry, period: ArchivePeriod, scheme: TimingScheme
     startDate: period.startDate || '',
     endDate: period.endDate || '',
   } satisfies TimingScheme;
-  const moved = Object.entries(window).some(([key, value]) => scheme[key as keyof typeof window] !== value);
+  // Imported plans write the same hours in other ways.
+  const moved =
+    !same(hoursOf(scheme), hoursOf(window)) ||
+    (['days', 'startDate', 'endDate'] as const).some((key) => scheme[key] !== window[key]);
   // It may be the one that every junction begins with.
   delete scheme.fromTemplate;
   Object.assign(scheme, window, {

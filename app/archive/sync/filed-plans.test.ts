@@ -9,11 +9,13 @@ import { removePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { archiveEntryPeriods, archTimingSeed, newPeriod } from '../periods/periods.ts';
 import {
+  putOwnScheme,
   qvPlanFlowTotal,
   qvSyncPeriodsToSchemes,
   removeScheme,
   schemeTiming,
 } from '../schemes/period-schemes.ts';
+import { planAt } from '../schemes/running.ts';
 import { designToEdit } from '../schemes/scheme-design.ts';
 import { followEntry } from '../wizard/present-entry.ts';
 import { writePeriods } from '../wizard/wizard-save.ts';
@@ -100,6 +102,13 @@ test('imported plans keep their cycle, their days and their hours, and go by the
   entry.plan = design;
   expect(archPeriodArmMoves(entry, day, 'N').T).toBe(archPeriodArmMoves({ plan: design }, day, 'N').T);
   expect(designToEdit(entry.schemes![0], entry)).toMatchObject({ manualC: 84, arms: design.arms });
+});
+
+test('an imported plan that is saved unchanged runs no earlier than what was saved after it', () => {
+  const entry = imported('全天|0:00-24:00|all|C=84');
+  putOwnScheme(entry, solveAsSet(entry.plan!));
+  look(entry);
+  expect(planAt(entry, null).name).toBe('单点全天方案');
 });
 
 test('whoever only places an imported junction in the wizard leaves its plans as they are', () => {
