@@ -26,7 +26,7 @@ import {
   whyUntimed,
 } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
-import { designOfScheme, designToEdit, takeTiming } from '../schemes/scheme-design.ts';
+import { designOfScheme, designToEdit, lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, midnightNote, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { asOpened } from '../sync/design-arrival.ts';
@@ -209,7 +209,9 @@ const operations = {
     const edited = s.__scheme === id;
     s.schemes = s.schemes.filter((scheme) => archSchemeKey(scheme) !== id);
     qv.spotSchemeLedgerRemove(id);
-    if (edited) leaveScheme(s);
+    const entry = qv.spotOpenEntry();
+    // The period that the design was opened for may have gone with it.
+    if (edited || (entry && lostPart(s, entry))) leaveScheme(s);
     changed('design');
   },
 

@@ -272,10 +272,16 @@ export function qvSyncPeriodsToSchemes(
   return taken.size;
 }
 
-/** Takes a scheme out of an entry. The period that it followed from stays, and gets no other by itself. */
+/**
+ * Takes a scheme out of an entry. The period that it followed from stays, and gets no other by itself; one that was made for a
+ * scheme which somebody has filed by hand goes with it, and so does what was typed for that.
+ */
 export function removeScheme(entry: ArchiveEntry, scheme: TimingScheme): void {
   const period = entry.periods?.find((p) => planOfPeriod(entry, p) === scheme);
-  if (period) period.noScheme = true;
+  if (period && scheme.fromNew && period.id === archSchemeKey(scheme)) {
+    entry.periods = entry.periods!.filter((own) => own !== period);
+    delete entry.periodFlow?.[period.name];
+  } else if (period) period.noScheme = true;
   entry.schemes = entry.schemes?.filter((s) => s !== scheme);
   if (!archManualScheme(entry)) delete entry.manualScheme;
 }

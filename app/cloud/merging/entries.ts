@@ -375,7 +375,8 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
   const taken = new Set(periods.flatMap(([{ period, name }]) => (isOfPlan(period) ? name : [])));
   periods = periods.filter(([unit]) => isUsed(unit) || isOfPlan(unit.period) || !taken.has(unit.name));
   // Each has deleted those that the other has left.
-  if (!periods.length) periods = [...units[entries.prefers].values()].map((unit) => [unit, entries.prefers]);
+  const isEmptied = !periods.length && [units.mine, units.theirs].every(({ size }) => size);
+  if (isEmptied) periods = [...units[entries.prefers].values()].map((unit) => [unit, entries.prefers]);
   const others = both(
     within(entries, otherPlans),
     (plan) => {

@@ -8,6 +8,7 @@ import {
   isOwnScheme,
   putOwnScheme,
   qvEnsureAllDayScheme,
+  removeScheme,
   schemeTiming,
 } from '../../archive/schemes/period-schemes.ts';
 import { designOfScheme } from '../../archive/schemes/scheme-design.ts';
@@ -282,6 +283,28 @@ test('plans that were filed on one machine stay beside what was filed or entered
     const named = merged.periods!.filter(({ name }) => name.startsWith('平峰'));
     const flows = named.map((period) => archPeriodArmMoves(merged, period, 'N'));
     expect(flows.map(({ L, T }) => `${L} ${T}`).sort()).toEqual(['102 220', '60 333']);
+  }
+});
+
+test('the only plan that was filed stays deleted, also where another machine has timed the junction anew', () => {
+  const { periods, periodFlow, schemes, ...rest } = junction();
+  const filed = {
+    ...schemeTiming(rest.plan!, solveAsSet(rest.plan!)),
+    id: 'SC1_N',
+    name: '试算',
+    fromNew: true,
+  };
+  const base = read({ ...rest, schemes: [{ ...filed, start: '00:00', end: '23:59', source: 'self' }] });
+  tiePlans(base);
+  const [deleted, timed] = [structuredClone(base), structuredClone(base)];
+  removeScheme(deleted, deleted.schemes![0]);
+  putOwnScheme(timed, solveAsSet(timed.plan!));
+  for (const [early, late] of [
+    [deleted, timed],
+    [timed, deleted],
+  ]) {
+    const merged = merge('point', base, read(early), read(late));
+    expect([merged.periods, merged.schemes!.map(isOwnScheme)]).toEqual([[], [true]]);
   }
 });
 
