@@ -8,6 +8,7 @@ import { archPeriodArmMoves, archPeriodSum } from '../periods/flows.ts';
 import { removePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { archiveEntryPeriods, archTimingSeed, newPeriod } from '../periods/periods.ts';
+import { judgingPeriod } from '../periods/typed-traffic.ts';
 import {
   putOwnScheme,
   qvPlanFlowTotal,
@@ -17,6 +18,7 @@ import {
 } from '../schemes/period-schemes.ts';
 import { planAt } from '../schemes/running.ts';
 import { designToEdit } from '../schemes/scheme-design.ts';
+import { coverageOf } from '../wizard/coverage.ts';
 import { followEntry } from '../wizard/present-entry.ts';
 import { writePeriods } from '../wizard/wizard-save.ts';
 import { wizardOf } from '../wizard/wizard-state.ts';
@@ -165,6 +167,34 @@ test('a plan takes the place of a period that nobody uses, and stands beside any
   look(deleted);
   removeScheme(deleted, deleted.schemes![0]);
   expect(added(deleted, peak())).toEqual([`早高峰 07:30 ${total}`, ran]);
+});
+
+test('a plan that is deleted takes its traffic along, unless that was there before', () => {
+  const entry = junction([filed('试算', '00:00-23:59', 1.5)]);
+  look(entry);
+  expect(judgingPeriod(entry)?.name).toBe('试算');
+  removeScheme(entry, entry.schemes![0]);
+  expect([entry.periods, entry.periodFlow, judgingPeriod(entry)]).toEqual([[], {}, undefined]);
+
+  const typed = junction();
+  typed.periods = [newPeriod('早高峰', '07:00', '09:00')];
+  typed.periodFlow = { 早高峰: { 'N.T': 900 } };
+  look(typed);
+  removeScheme(typed, typed.schemes![0]);
+  expect([typed.periods[0].noScheme, typed.periodFlow]).toEqual([true, { 早高峰: { 'N.T': 900 } }]);
+});
+
+test('a junction with plans for the peaks alone is edited with its own traffic for the rest of the day', () => {
+  const entry = junction([filed('早高峰', '07:30-09:30', 1.2), filed('晚高峰', '17:00-19:00', 1.1)]);
+  look(entry);
+  const w = wizardOf(entry, '单点优化');
+  expect(coverageOf(w.periods).gaps).toEqual([]);
+  expect(followEntry(w, entry, '单点优化')).toBe(false);
+  writePeriods(entry, w);
+  look(entry);
+  const sums = entry.periods!.map((period) => [period.name, archPeriodSum(entry, period)]);
+  expect(sums.at(-1)).toEqual(['全天', qvPlanFlowTotal(entry.plan)]);
+  expect(wizardOf(entry, '单点优化').periods.map(({ name }) => name)).toEqual(['早高峰', '晚高峰', '全天']);
 });
 
 test('a period that is deleted takes the plan along that was filed for it', () => {

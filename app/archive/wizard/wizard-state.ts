@@ -4,6 +4,7 @@ import type { ClosedRoads } from '../../core/junction/closed-roads.ts';
 import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import type { Markup } from '../../core/kit/markup.ts';
+import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { periodKey } from '../../core/model/identity.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -15,7 +16,8 @@ import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { settleTimes } from '../periods/times.ts';
-import { tiePlans } from '../sync/filed-plans.ts';
+import { isOfPlan, tiePlans } from '../sync/filed-plans.ts';
+import { coverageOf } from './coverage.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
 type ArmLaneFlows = Record<ArmRef, number[]>;
@@ -152,9 +154,16 @@ export function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWiz
       plan: planOfPeriod(entry, period),
       flow: archPeriodFlowMap(entry, period),
       lanes: lanesOf(archPeriodPlanOf(entry, period)),
-      isStored: !!entry.periods?.length,
+      isStored: !!entry.periods?.includes(period),
     }),
   };
+}
+
+/** Where somebody has only filed plans, or nothing, the junction's own design has the rest of the day. */
+function restOfDay(periods: readonly ArchivePeriod[]): ArchivePeriod[] {
+  const isCovered = !coverageOf(periods).gaps.some(({ key }) => key !== 'custom');
+  if (isCovered || !periods.every(isOfPlan)) return [];
+  return [newPeriod(freeName('全天', new Set(periods.map(({ name }) => name.trim()))))];
 }
 
 export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
@@ -164,8 +173,9 @@ export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
   const full = { ...entry, ...structuredClone({ periods: own, periodFlow, schemes }), plan: design };
   tiePlans(full);
   separatePeriods(full);
-  const stored = full.periods?.length ? full.periods : [newPeriod('全天')];
-  const periods = stored.map((period) => wizPeriodOf(full, period));
+  const stored = full.periods ?? [];
+  const shown = [...stored, ...restOfDay(stored)];
+  const periods = shown.map((period) => wizPeriodOf(full, period));
   const info: ArchWizInfo = {
     name: entry.name ?? '',
     group: entry.group || '组织资源',
