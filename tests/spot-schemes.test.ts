@@ -234,6 +234,37 @@ test('a plan of an earlier version is shown and opened with the traffic that was
   expect(await northLeft()).toBe(222);
 });
 
+test('the design is that of the period which judges the junction, and leaves that when its plan is deleted', async ({
+  open,
+}) => {
+  const plan = spotDefault();
+  plan.arms.N.lanes[0].q = 900;
+  const hours = { start: '00:00', end: '23:59', days: 'all' };
+  const filed = { ...hours, id: 'SC2_N', name: '试算', C: 100, snapshot: spotDefault(), fromNew: true };
+  const periods = [{ ...hours, name: '早高峰' }];
+  const entry = { plan, tplSeeded: true, typedLast: { for: 'periods', at: '2026/3/4 10:00:00' } };
+  const spotLedger = [
+    // Its plan has no traffic but that of the lanes.
+    {
+      ...{ ...entry, id: '1', name: '民生路', periods, periodFlow: { 早高峰: { 'N.L': 333 } } },
+      schemes: [{ ...hours, id: 'SC1_1', name: '全天', C: 84 }],
+    },
+    { ...entry, id: '2', name: '张杨路', schemes: [{ ...filed, snapshot: { ...plan, yellow: 4 } }] },
+  ];
+  const { page } = await open({ work: { spotLedger } });
+  const load = (id: string) =>
+    page.evaluate((own) => {
+      qv.switchTab('spot');
+      qv.spotLedgerLoad(own);
+      return [qv.spotEnsure().__period, qv.spotEnsure().yellow];
+    }, id);
+  expect(await load('1')).toEqual(['早高峰', 3]);
+  expect(await load('2')).toEqual(['试算', 4]);
+  await page.locator('#spotSchemeList').getByRole('button', { name: '删' }).click();
+  const left = () => [qv.spotEnsure().__period, qv.spotEnsure().yellow, qv.state.spotLedger[1].periods];
+  expect(await page.evaluate(left)).toEqual([undefined, 3, []]);
+});
+
 test('a deleted plan stays away, and a name typed while a plan is edited is saved with it', async ({
   open,
 }) => {

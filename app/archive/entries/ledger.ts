@@ -31,7 +31,7 @@ import { lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { catchUp, standingOf } from '../sync/catch-up.ts';
-import { tiePlans } from '../sync/filed-plans.ts';
+import { tiePlans, tieWaiting } from '../sync/filed-plans.ts';
 import { isOpenJunction, passDesignTo } from '../sync/junction-change.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
@@ -387,7 +387,7 @@ const operations = {
     }
     const isOfPeriod = !!trafficOf(entry)?.period;
     if (isOfPeriod && !isForeign(entry)) {
-      tiePlans(entry);
+      tieWaiting(entry);
       separatePeriods(entry);
     }
     const period = isOfPeriod ? judgingPeriod(entry) : undefined;
