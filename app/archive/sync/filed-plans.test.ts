@@ -195,6 +195,13 @@ test('a junction with plans for the peaks alone is edited with its own traffic f
   const sums = entry.periods!.map((period) => [period.name, archPeriodSum(entry, period)]);
   expect(sums.at(-1)).toEqual(['全天', qvPlanFlowTotal(entry.plan)]);
   expect(wizardOf(entry, '单点优化').periods.map(({ name }) => name)).toEqual(['早高峰', '晚高峰', '全天']);
+
+  // Somebody has only looked at 编辑配时 before.
+  const looked = junction();
+  look(looked);
+  looked.schemes!.push(filed('早高峰', '07:30-09:30', 1.2));
+  look(looked);
+  expect(coverageOf(wizardOf(looked, '单点优化').periods).gaps).toEqual([]);
 });
 
 test('a period that is deleted takes the plan along that was filed for it', () => {

@@ -55,7 +55,7 @@ function ownPlanOf(entry: ArchiveEntry, period: ArchivePeriod): TimingScheme | u
 }
 
 /** Somebody has entered its traffic, or it runs. */
-function isUsed(entry: ArchiveEntry, period: ArchivePeriod): boolean {
+export function isUsed(entry: ArchiveEntry, period: ArchivePeriod): boolean {
   const plan = ownPlanOf(entry, period);
   return !period.noScheme && (archPeriodHasFlow(entry, period) || (!!plan && hasTiming(plan)));
 }

@@ -16,7 +16,7 @@ import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { settleTimes } from '../periods/times.ts';
-import { isOfPlan, tiePlans } from '../sync/filed-plans.ts';
+import { isOfPlan, isUsed, tiePlans } from '../sync/filed-plans.ts';
 import { coverageOf } from './coverage.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
@@ -160,9 +160,11 @@ export function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWiz
 }
 
 /** Where somebody has only filed plans, or nothing, the junction's own design has the rest of the day. */
-function restOfDay(periods: readonly ArchivePeriod[]): ArchivePeriod[] {
+function restOfDay(entry: ArchiveEntry): ArchivePeriod[] {
+  const { periods = [] } = entry;
   const isCovered = !coverageOf(periods).gaps.some(({ key }) => key !== 'custom');
-  if (isCovered || !periods.every(isOfPlan)) return [];
+  const hasOthers = periods.some((period) => !isOfPlan(period) && isUsed(entry, period));
+  if (isCovered || hasOthers || (periods.length && !periods.some(isOfPlan))) return [];
   return [newPeriod(freeName('全天', new Set(periods.map(({ name }) => name.trim()))))];
 }
 
@@ -174,7 +176,7 @@ export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
   tiePlans(full);
   separatePeriods(full);
   const stored = full.periods ?? [];
-  const shown = [...stored, ...restOfDay(stored)];
+  const shown = [...stored, ...restOfDay(full)];
   const periods = shown.map((period) => wizPeriodOf(full, period));
   const info: ArchWizInfo = {
     name: entry.name ?? '',
