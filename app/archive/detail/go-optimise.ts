@@ -8,7 +8,8 @@ import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { tieWaiting } from '../sync/filed-plans.ts';
+import { isOfPlan, tieWaiting } from '../sync/filed-plans.ts';
+import { coverageOf } from '../wizard/coverage.ts';
 import { followEntryIn } from './follow-entry.ts';
 
 const DIALOG = 'archOptPeriodModal';
@@ -58,7 +59,9 @@ const operations = {
     const entry = asked(qv.qvDataSync.ownToOptimise(id));
     if (!entry) return;
     const periods = periodsOf(entry);
-    if (periods.length > 1) qv.archOptPeriodPickOpen(entry.id, periods);
+    // Beside a plan that was filed for some hours, the junction's own design has the others.
+    const isPart = periods.some(isOfPlan) && !coverageOf(periods).ok;
+    if (periods.length > 1 || isPart) qv.archOptPeriodPickOpen(entry.id, periods);
     else qv.archOptPeriodPick(entry.id, 0);
   },
 
