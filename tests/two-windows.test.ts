@@ -466,6 +466,14 @@ test('what is typed in one window stays while another opens a namesake of the ju
   await show(page, '红旗路口', 0);
   await page.evaluate(() => qv.openSpotFromLedger('far'));
   for (const window of [page, other]) await show(window, 'far', 111);
+
+  // Nor does the other window bring back a former number where the junction gets another name as well.
+  await page.evaluate(() => {
+    qv.spotSetJname('新民路口');
+    qv.spotEnsure().manualC = 112;
+    qv.spotLedgerSave();
+  });
+  for (const window of [page, other]) await show(window, 'far', 112);
 });
 
 /** Gives a window a log of its own, whose writing is held up until `goOn`: before that it writes nothing else. */

@@ -167,16 +167,20 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts, mergeEntry
   }
 }
 
-/** Each period of a junction's day has a design of its own: taken over, one would be saved as the other. */
+/**
+ * Each period of a junction's day has a design of its own: taken over, one would be saved as the other. The name of a junction that
+ * is in the archive may be changing there.
+ */
 export const designKey = ({ name, __entry, __period, __scheme }: Partial<SpotDesign>): string =>
-  JSON.stringify([name, __entry, __period, __scheme]);
+  JSON.stringify([__entry || name, __period, __scheme]);
 
 /** Names an opening of a design, and tells how that stood when its changes were given up here the last time. */
 export type Opening = [mark?: string, givenUp?: Partial<SpotDesign>];
 
 /** One that has never been saved has no entry yet. */
 const isSameDesign = (mine: SpotDesign, theirs: Partial<SpotDesign>): boolean =>
-  designKey(mine) === designKey({ ...theirs, __entry: (mine.__entry && theirs.__entry) || mine.__entry });
+  designKey({ ...mine, __entry: theirs.__entry && mine.__entry }) ===
+  designKey({ ...theirs, __entry: mine.__entry && theirs.__entry });
 
 /** What other windows have left in a design that is open here, by its approaches. */
 const leftThere = new WeakMap<object, Loose[]>();
