@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
+import { define } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
 import { provinceOf } from '../../geo/regions.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { archCycleOf, archPhaseSet, controlOf, lineJunctions } from './entry-facts.ts';
+import { entryById } from './entry-lookup.ts';
+import { joinEntry } from './own-entries.ts';
 import { ARCH_PROVS, archProvOfCity, archTypeLabel } from './regions.ts';
 
 const entry = (fields: Partial<ArchiveEntry> = {}): ArchiveEntry => ({
@@ -56,4 +60,18 @@ test('provinces are named as entries name them', () => {
     'T形路口（朝北）',
     '?',
   ]);
+});
+
+test('an entry that has become one with another is found, also when that is deleted and filed anew under its id', () => {
+  define({ archWizGoOn: () => undefined });
+  const [one, other] = [entry({ id: 'SLA1' }), entry({ id: 'SLA2' })];
+  const found = (...entries: ArchiveEntry[]) => {
+    state.spotLedger = entries;
+    return [one, other].map(({ id }) => entryById(id));
+  };
+  joinEntry(other, one);
+  expect(found(one)).toEqual([one, one]);
+  joinEntry(one, other);
+  expect(found(other)).toEqual([other, other]);
+  expect(found()).toEqual([undefined, undefined]);
 });

@@ -62,6 +62,8 @@ export function followEntry(from: ArchiveEntry, to: ArchiveEntry): void {
 /** The same where two entries become one. Dialogs of the one that goes, and what is typed there, go on with the other. */
 export function joinEntry(from: ArchiveEntry, to: ArchiveEntry): void {
   joined.set(from.id, to.id);
+  // It may have gone to the other before, and have been filed anew.
+  joined.delete(to.id);
   followEntry(from, to);
   qv.archWizGoOn(from.id, to.id);
 }
