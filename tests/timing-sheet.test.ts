@@ -514,4 +514,19 @@ test('sheets and Word report name the other plans of an arterial, and the juncti
     ['07:00–09:00', '90', ''],
     ['17:00–19:00', '85', ''],
   ]);
+
+  // One that lacks a plan which times it as this one does is still set up from this sheet in the other hours.
+  const LACKING = '东门创新路口';
+  await plan('创新大道', '85', '40', { start: '07:00', end: '09:00' });
+  await plan('创新大道', '85', '40', { start: '17:00', end: '19:00' });
+  await page.evaluate((name) => {
+    globalThis.confirm = () => true;
+    qv.openSpotFromLedger(qv.spotLedgerFind(name)!.id);
+    qv.spotSchemeDelete(
+      qv.spotEnsure().schemes.find((s) => s.source === 'arterial' && s.start === '07:00')!.id!,
+    );
+  }, LACKING);
+  const sheet = await exported(page, '创新大道');
+  expect(sheet).toContain(`07:00–09:00 也按本表运行，「${LACKING}」除外`);
+  expect(sheet).toContain(`<p>「${LACKING}」07:00–09:00 按自身配时运行`);
 });

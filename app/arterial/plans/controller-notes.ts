@@ -151,14 +151,15 @@ function setElsewhere(line: Line): string[] {
     if (others.names.includes(row.it.name.trim())) return [];
     const name = `「${junctionName(row.it, row.i)}」`;
     const moments = running.filter((at) => isInOwnHours(line, row.it, at));
-    // One that has joined may run with several plans of another line until the save.
-    if (moments.some((at) => !['', line.name].includes(issuer(qv.qvRunsInstead(row.it, line, at))))) {
+    const runs = moments.map((at) => qv.qvRunsInstead(row.it, line, at));
+    // Some lack only one of the line's plans, and one that has joined may run several of another line until the save.
+    const isPart = runs.includes(null) && runs.some((its) => its);
+    if (isPart || runs.some((its) => !['', line.name].includes(issuer(its)))) {
       const times = new Set(moments.map(Number));
       const texts = hoursByText(schemes, (at) => (times.has(Number(at)) ? textAt(row, at) : ''));
       return [...texts].map(([text, hours]) => `${name}${hours && `${hours} `}${text}。`);
     }
-    const moment =
-      moments.find((at) => endAt(row.i, at)) ?? moments.find((at) => qv.qvRunsInstead(row.it, line, at));
+    const moment = moments.find((at) => endAt(row.i, at)) ?? moments.find((_, i) => runs[i]);
     const text = textAt(row, moment);
     return text ? `${name}${text}。` : [];
   });
