@@ -229,7 +229,10 @@ test('a plan of an earlier version is shown and opened with the traffic that was
   });
   await page.evaluate(() => qv.archiveOpenDetail('1'));
   expect(await page.locator('#archDetailPeriodFlow').textContent()).toContain('222');
-  expect(await page.locator('#archDetailModal').innerText()).not.toContain('尚未录入流量');
+  const shown = await page.locator('#archDetailModal').innerText();
+  expect(shown).not.toContain('尚未录入流量');
+  // Its lamps stand in a drawing of its own design.
+  expect(shown).toContain('图中饱和度按初始流量计算');
 
   await page.locator('#archDetailModal').getByRole('button', { name: '去优化' }).click();
   const northLeft = () => page.evaluate(() => qv.spotEnsure().arms.N.lanes[0].q);

@@ -1,6 +1,7 @@
 /** 查看状态: how a junction runs at this moment and how it is timed. Several dialogs show it. */
 import './status-view.css';
 import { designOf } from '../../archive/entries/entry-design.ts';
+import { trafficNote } from '../../archive/entries/entry-facts.ts';
 import { byId, html, type Markup, nothing, put, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
@@ -91,13 +92,15 @@ const operations = {
     const { prefix: id = PREFIX, skipKpis, noPhaseTable, beside } = options;
     const context = contextOf(record, options);
     const typeLabel = options.typeLabel ?? (context?.linePlan ? '干线协调路口' : '单点路口 · 非绿波带');
+    // The drawing is that of the junction's own design, also where traffic was entered for its periods.
+    const note = trafficNote(record) && ' · 图中饱和度按初始流量计算';
     const C = context?.C || num(record.C) || num((record.plan as { C?: number } | undefined)?.C);
     const status = context
       ? html`<div class="sv-status" id="${id}Stat">${qv.qvLiveStatusHTML(context, qvLiveState(context))}</div>`
       : html`<div class="sv-status hint" id="${id}Stat">${NO_TIMING}</div>`;
     const drawing =
       context &&
-      html`<figure><svg id="${id}Diag" viewBox="0 0 560 560"></svg><figcaption class="hint">渠化图 · 各进口车道箭头＝此刻放行状态（绿放行 / 黄过渡 / 红禁行 / 灰免控）</figcaption></figure>`;
+      html`<figure><svg id="${id}Diag" viewBox="0 0 560 560"></svg><figcaption class="hint">渠化图 · 各进口车道箭头＝此刻放行状态（绿放行 / 黄过渡 / 红禁行 / 灰免控）${note}</figcaption></figure>`;
     // Without a table, the empty holder keeps the status current.
     const rest = noPhaseTable
       ? html`<span class="sv-holder" id="${id}CycWrap"></span>`
