@@ -201,7 +201,11 @@ test('a junction with plans for the peaks alone is edited with its own traffic f
   look(looked);
   looked.schemes!.push(filed('早高峰', '07:30-09:30', 1.2));
   look(looked);
-  expect(coverageOf(wizardOf(looked, '单点优化').periods).gaps).toEqual([]);
+  looked.plan!.manualC = 118;
+  const day = wizardOf(looked, '单点优化');
+  expect(coverageOf(day.periods).gaps).toEqual([]);
+  writePeriods(looked, day);
+  expect(looked.schemes!.at(-1)).toMatchObject({ name: '全天', C: 118 });
 });
 
 test('a period that is deleted takes the plan along that was filed for it', () => {

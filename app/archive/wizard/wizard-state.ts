@@ -1,7 +1,7 @@
 /** What the wizard has gathered of a junction. Nothing outside changes until it is saved. */
 
 import type { ClosedRoads } from '../../core/junction/closed-roads.ts';
-import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
+import { normaliseDesign, spotDefault, withoutArterial } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import type { Markup } from '../../core/kit/markup.ts';
 import { freeName } from '../../core/kit/texts.ts';
@@ -16,7 +16,9 @@ import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { settleTimes } from '../periods/times.ts';
+import { schemeSnapshot } from '../schemes/schemes.ts';
 import { isOfPlan, isUsed, tiePlans } from '../sync/filed-plans.ts';
+import { takeSettings } from '../sync/period-write-back.ts';
 import { coverageOf } from './coverage.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
@@ -165,7 +167,12 @@ function restOfDay(entry: ArchiveEntry): ArchivePeriod[] {
   const isCovered = !coverageOf(periods).gaps.some(({ key }) => key !== 'custom');
   const hasOthers = periods.some((period) => !isOfPlan(period) && isUsed(entry, period));
   if (isCovered || hasOthers || (periods.length && !periods.some(isOfPlan))) return [];
-  return [newPeriod(freeName('全天', new Set(periods.map(({ name }) => name.trim()))))];
+  const period = newPeriod(freeName('全天', new Set(periods.map(({ name }) => name.trim()))));
+  // It keeps a cycle that was fixed, and greens that were set where none can be found.
+  const snapshot = schemeSnapshot({ ...withoutArterial(entry.plan!), __archCustomPhases: undefined });
+  takeSettings(period, snapshot);
+  entry.schemes = [...(entry.schemes ?? []), { name: period.name, fromPeriod: true, snapshot }];
+  return [period];
 }
 
 export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
