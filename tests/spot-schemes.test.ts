@@ -295,6 +295,13 @@ test('a deleted plan stays away, and a name typed while a plan is edited is save
   await page.getByRole('button', { name: '删除时段方案 夜间' }).click();
   await reopen();
   expect(await page.locator('#spotSchemeList').innerText()).not.toContain('夜间');
+  // Who has opened its period and files it anew goes on with the new hours.
+  await page.evaluate(() => qv.archOptPeriodPick(qv.state.spotLedger[0].id, 3));
+  await page.getByRole('button', { name: '存为新时段方案' }).click();
+  for (const [id, text] of Object.entries({ schName: '夜间', schStart: '23:00', schEnd: '05:00' }))
+    await page.locator(`#${id}`).fill(text);
+  await page.locator('#spotSchemeForm').getByRole('button', { name: '保存' }).click();
+  expect(await page.locator('.scheme-period').innerText()).toContain('夜间 23:00–05:00');
 
   await row(page, '平峰').click();
   await page.locator('#spotJnameTop').fill('民生东路');

@@ -182,10 +182,13 @@ const operations = {
       takeSchemes(s, entry);
       if (isFreed) qv.spotShow();
       // What was typed belongs to the new plan, and not to the junction as a whole; a period waits for its own save.
-      if (!entry.periods?.some(({ name }) => name === s.__period)) {
+      const period = entry.periods?.find(({ name }) => name === s.__period);
+      if (!period) {
         leavePeriod(s);
         editScheme(s, scheme, withoutArterial(s));
       }
+      // The new plan may have brought another one of its name, with other hours.
+      else if (page.__qvOptFromPeriod) optimisePeriod(period, entry.id, entry.name);
     }
     qv.spotSchemeAddClose();
     // It stands at the end of the list.
