@@ -74,6 +74,14 @@ test.each<[what: string, change: (design: SpotDesign) => void]>([
 test.each<[what: string, isKnown: boolean, change: (design: SpotDesign) => void]>([
   ['a lane more', false, ({ arms }) => arms.N.lanes.push({ t: 'straight', q: 200 })],
   ['a road less', false, (design) => closeRoad(Object.assign(design, { type: 'T_north' }))],
+  [
+    'a road and a lane less',
+    false,
+    (design) => {
+      closeRoad(Object.assign(design, { type: 'T_north' }));
+      design.arms.E.lanes.splice(1, 2, { t: 'straight', q: 395 });
+    },
+  ],
   ['another flow', true, ({ arms }) => Object.assign(arms.W.lanes[1], { q: 400 })],
 ])('after %s, a junction that an arterial has filed has traffic: %s', (_, isKnown, change) => {
   const plan = spotDefault();

@@ -9,7 +9,7 @@ import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
 import { archiveArmRefs, archPeriodArmList, hasLanes } from './approaches.ts';
-import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow } from './flows.ts';
+import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow, MOVEMENTS } from './flows.ts';
 import { archPeriodPlanOf } from './period-plan.ts';
 
 type Flowing = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow' | 'schemes'>;
@@ -41,13 +41,18 @@ function areKept(flows: readonly number[], former: readonly number[]): boolean {
 
 /** Every new design begins with the same flows, loses some of them with a road, and spreads them over lanes that are added. */
 const NEW = spotDefault();
-const isNew = (plan: SpotDesign): boolean =>
-  plan.type !== 'custom' &&
-  armRefs(plan).every(
-    (ref) =>
-      areKept(flowsOf(plan, ref).filter(Boolean), flowsOf(NEW, ref)) ||
-      same(archArmMoveOf({ plan }, ref), archArmMoveOf({ plan: NEW }, ref)),
+function isNew(plan: SpotDesign): boolean {
+  const areSpread = (ref: ArmRef): boolean => {
+    const [moves, begun] = [plan, NEW].map((design) => archArmMoveOf({ plan: design }, ref));
+    return MOVEMENTS.every((m) => !moves?.[m] || moves[m] === begun?.[m]);
+  };
+  return (
+    plan.type !== 'custom' &&
+    armRefs(plan).every(
+      (ref) => areKept(flowsOf(plan, ref).filter(Boolean), flowsOf(NEW, ref)) || areSpread(ref),
+    )
   );
+}
 
 /** The most that comes in a period of the day, as far as anybody has typed it. Periods without flows have the design's. */
 function busiest(entry: Flowing): { period: ArchivePeriod; totals: Totals } | undefined {
