@@ -476,6 +476,31 @@ test('what is typed in one window stays while another opens a namesake of the ju
   for (const window of [page, other]) await show(window, 'far', 112);
 });
 
+test('a design that is open in one window goes on with the entry that another has made of two', async ({
+  open,
+}) => {
+  const own = { ...entry('红旗路口', 0), id: 'SLA2' };
+  const { page, url } = await open({ work: { spotLedger: [own] } });
+  const other = await page.context().newPage();
+  await other.goto(url);
+  await other.evaluate(() => {
+    qv.openSpotFromLedger('SLA2');
+    qv.spotEnsure().arms.S.lanes[0].q = 113;
+  });
+  await page.evaluate(() => {
+    const [entry] = qv.state.spotLedger;
+    const united = { ...structuredClone(entry), id: 'SLA1' };
+    united.plan!.arms.N.lanes[0].q = 111;
+    qv.state.spotLedger = [united];
+  });
+  const shown = () =>
+    other.evaluate(() => {
+      const { __entry, arms } = qv.spotEnsure();
+      return [__entry, arms.N.lanes[0].q, arms.S.lanes[0].q];
+    });
+  await expect.poll(shown).toEqual(['SLA1', 111, 113]);
+});
+
 /** Gives a window a log of its own, whose writing is held up until `goOn`: before that it writes nothing else. */
 const holdLog = (page: Page, name: string) =>
   page.addInitScript((name) => {

@@ -2,6 +2,7 @@
  * The work of this page as the synchronisation sees it. The keeper tells which records have changed; what is known of
  * their versions is stored with them.
  */
+import { entryById } from '../../archive/entries/entry-lookup.ts';
 import { recordsNaming } from '../../archive/entries/junction-name.ts';
 import { isFiledId, joinEntry } from '../../archive/entries/own-entries.ts';
 import { standingOf } from '../../archive/sync/catch-up.ts';
@@ -369,6 +370,13 @@ export function whenDisplaced(work: () => void): void {
   displaced = work;
 }
 
+/** Another window may have made the entry of the open design one with another. */
+function followOpen(): void {
+  const { __entry: id = '' } = state.spot ?? {};
+  const stays = isFiledId(id) && !entryById(id) && qv.spotOpenEntry();
+  if (stays && isFiledId(stays.id)) joinEntry({ ...stays, id }, stays);
+}
+
 export const companion: Companion = {
   begin(texts, origin, at) {
     isBegun = true;
@@ -408,7 +416,9 @@ export const companion: Companion = {
     marks = new WeakMap();
     const { owner } = ledger;
     ledger = mergeLedgers(ledger, readLedger(theirs));
-    if (!isSignedIn || ledger.owner?.id === owner?.id) return;
+    const isSame = ledger.owner?.id === owner?.id;
+    if (isSame) followOpen();
+    if (!isSignedIn || isSame) return;
     isSignedIn = false;
     after(0, displaced);
   },
