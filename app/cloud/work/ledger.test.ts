@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { align, type RowHead } from './align.ts';
+import { align, type Known, type RowHead } from './align.ts';
 import {
   type Account,
   deletedAt,
@@ -8,6 +8,7 @@ import {
   type Ledger,
   type Marks,
   meet,
+  mergeLedgers,
   NEW_LEDGER,
   noteEdits,
   taken,
@@ -146,4 +147,16 @@ test('an edit that has gone with its object stays away when that is made anew, w
   expect(outcome(10)).toMatchObject({ take: ['point|1'], merge: [] });
   // The service never had it: nobody has decided about it.
   expect(outcome(5)).toMatchObject({ take: [], merge: ['point|1'] });
+});
+
+test('an edit that another window has made is merged here, though an earlier one has gone out since the last look', () => {
+  const of = (version: Known): Ledger => ({ ...NEW_LEDGER, known: new Map([['point|1', version]]) });
+  const here = new Map([['point|1', 'later']]);
+  const sent = { at: 10, doc: { name: 'a', sub: 'first' } };
+  const before = of({ at: 10, mark: 'first', there: 0, base: { at: 1, doc: { name: 'a' } }, sent });
+  // The parts that the other has written meanwhile: what it was made from is still the same.
+  const ledger = mergeLedgers(before, of({ at: 30, mark: 'later', there: 10 }));
+  const row = { at: 20, deleted: false, doc: { name: 'b' }, isTold: true, seen: 10 };
+  const { merge, send } = meet(ledger, here, new Map([['point|1', row]]), { now: 40, fresh: true });
+  expect([merge, send]).toEqual([['point|1'], []]);
 });

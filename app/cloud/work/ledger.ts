@@ -367,7 +367,8 @@ export function mergeLedgers(mine: Ledger, theirs: Ledger): Ledger {
   for (const [key, version] of theirs.known) {
     const own = known.get(key);
     // What stays as it was is not among the parts that the other has written.
-    const { base, sent } = version.there === own?.there ? own : ({} as Partial<Known>);
+    const isLeft = version.there === own?.there || version.at > version.there;
+    const { base, sent }: Partial<Known> = (isLeft && own) || {};
     if (!own || version.at > own.at)
       known.set(key, { ...(base && { base }), ...(sent && { sent }), ...version });
     else if (version.at === own.at && version.there > own.there)
