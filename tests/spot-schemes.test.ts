@@ -52,7 +52,11 @@ test('a scheme is saved, edited and left, and the junction keeps its own timing'
   await row(page, '早高峰').click();
   await setYellow(page, '6');
   await page.waitForTimeout(700);
-  page.on('dialog', (dialog) => void dialog.accept());
+  const asked: string[] = [];
+  page.on('dialog', (dialog) => {
+    asked.push(dialog.message());
+    void dialog.accept();
+  });
   await page.reload();
   await page.evaluate(() => qv.switchTab('spot'));
   await page.evaluate(() => qv.spotOpenCalc());
@@ -63,6 +67,7 @@ test('a scheme is saved, edited and left, and the junction keeps its own timing'
   expect(await page.evaluate(() => qv.qvSpotDirty())).toBe(false);
 
   await page.getByRole('button', { name: '删除时段方案 早高峰' }).click();
+  expect(asked.at(-1)).toContain('的流量会从「编辑配时」中一并删除，是否继续？');
   expect(await stored(page)).toBe('档案 3, 单点全天方案 3');
 });
 

@@ -19,6 +19,7 @@ import { timesProblem } from '../periods/times.ts';
 import { isRetyped, notingPlans } from '../periods/typed-traffic.ts';
 import {
   isTimed,
+  madeFor,
   outdatedNote,
   removeScheme,
   schemeTiming,
@@ -199,12 +200,20 @@ const operations = {
     qv.showToast([saved, ...notes].filter(Boolean).join('；'));
   },
 
-  /** The control 删. Without a plan that an arterial has issued, the junction leaves its wave. */
+  /**
+   * The control 删. Without a plan that an arterial has issued, the junction leaves its wave; and what was saved for a plan's
+   * period since it was filed goes with it.
+   */
   spotSchemeAskDelete(id: string): void {
     if (!allowed('spot', 'edit', '删除时段方案')) return;
     const scheme = schemeOf(qv.spotEnsure(), id);
-    const question = `时段方案「${scheme?.name}」（${scheme?.start}–${scheme?.end}）由干线「${scheme?.fromLine}」下发。\n删除后路口在此时段不再按它运行，影响干线绿波通行，是否继续？`;
-    if (scheme?.source !== 'arterial' || confirm(question)) qv.spotSchemeDelete(id);
+    const entry = qv.spotOpenEntry();
+    const name = `时段方案「${scheme?.name}」（${scheme?.start}–${scheme?.end}）`;
+    const issued = `${name}由干线「${scheme?.fromLine}」下发。\n删除后路口在此时段不再按它运行，影响干线绿波通行，是否继续？`;
+    const saved = `${name}的流量会从「编辑配时」中一并删除，是否继续？`;
+    const isSaved = !!scheme && !!entry && !!madeFor(entry, scheme)?.optPhases;
+    const question = scheme?.source === 'arterial' ? issued : isSaved && saved;
+    if (!question || confirm(question)) qv.spotSchemeDelete(id);
   },
 
   spotSchemeDelete(id: string): void {

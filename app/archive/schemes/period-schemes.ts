@@ -272,13 +272,17 @@ export function qvSyncPeriodsToSchemes(
   return taken.size;
 }
 
+/** The period that was made for a scheme which somebody has filed by hand. */
+export const madeFor = (entry: ArchiveEntry, scheme: TimingScheme): ArchivePeriod | undefined =>
+  scheme.fromNew ? entry.periods?.find(({ id }) => id === archSchemeKey(scheme)) : undefined;
+
 /**
- * Takes a scheme out of an entry. The period that it followed from stays, and gets no other by itself; one that was made for a
- * scheme which somebody has filed by hand goes with it, and so does what was typed for that.
+ * Takes a scheme out of an entry. The period that it followed from stays, and gets no other by itself; one that was made for it
+ * goes with it, and so does what was typed for that.
  */
 export function removeScheme(entry: ArchiveEntry, scheme: TimingScheme): void {
   const period = entry.periods?.find((p) => planOfPeriod(entry, p) === scheme);
-  if (period && scheme.fromNew && period.id === archSchemeKey(scheme)) {
+  if (period && period === madeFor(entry, scheme)) {
     entry.periods = entry.periods!.filter((own) => own !== period);
     delete entry.periodFlow?.[period.name];
   } else if (period) period.noScheme = true;
