@@ -59,17 +59,19 @@ function busiest(entry: Flowing): { period: ArchivePeriod; totals: Totals } | un
   const isTold = !!entry.plan && !isNew(entry.plan);
   const untyped = isTold || !entry.plan ? [NEW] : [NEW, entry.plan];
   const isTypedFor = (period: ArchivePeriod): boolean => {
-    const design = archPeriodHasFlow(entry, period) && archPeriodPlanOf(entry, period);
+    const design = archPeriodPlanOf(entry, period);
     return !!design && !isNew(design);
   };
   const known = (entry.periods ?? [])
-    .filter((period) => isTold || isTypedFor(period))
+    .filter((period) => isTold || archPeriodHasFlow(entry, period))
     .map((period) => ({ period, totals: totalsOf(entry, period) }))
     .filter(({ totals }) =>
       untyped.every((design) => totals.some(([ref, total]) => total !== totalOf(design, ref))),
     );
   const carried = ({ totals }: { totals: Totals }): number => sum(totals.map(([, total]) => total));
-  return known.toSorted((a, b) => carried(b) - carried(a)).find((own) => carried(own) > 0);
+  return known
+    .toSorted((a, b) => carried(b) - carried(a))
+    .find((own) => carried(own) > 0 && (isTold || isTypedFor(own.period)));
 }
 
 /** How much comes from each approach by a junction's design, and in each of its periods, to be compared. */
