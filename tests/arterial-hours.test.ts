@@ -618,4 +618,16 @@ test('who recounts one junction for a peak is led to the plan that runs then, an
     return qv.qvSchedHTML('solution').text;
   });
   expect(shown).not.toContain('该时段已有方案');
+
+  // Where each junction has hours of its own, no earlier plan is told of in two ways.
+  const goesOn = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    for (const [i, it] of line.intersections.entries())
+      it.schedule = i ? { start: '07:30', end: '08:30' } : { start: '06:00', end: '10:00' };
+    Object.assign(qv.qvLineSchedule(line), { start: '', end: '' });
+    qv.onCommonCycleChange(95);
+    qv.saveCurrentPlanConfirm();
+    return [...document.querySelectorAll('#savePlanModal .banner.info')].map((told) => told.textContent);
+  });
+  expect(goesOn.join().match(/0\d:\d\d–\d\d:\d\d/g)).toEqual(['00:00–23:59', '07:00–09:00']);
 });

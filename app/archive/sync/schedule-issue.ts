@@ -173,15 +173,18 @@ function besideOf(line: Line, junctions: readonly JunctionIssue[]): string[] {
   const staying = stayingBeside(junctions);
   const others = junctions.flatMap(({ entry: { schemes = [] }, scheme }) => {
     const isOver = replacedBy(scheme, staying);
+    // One for the same hours runs no more, also where another junction has kept it for its own.
+    const isLeft = (old: TimingScheme) => before(old, scheme) < 0 || !coversWindow(scheme, old);
     return schemes
       .filter(isIssuedBy(line))
-      .filter((old) => !isOver(old) && qvSchemeSameWindow(old, scheme))
+      .filter((old) => !isOver(old) && qvSchemeSameWindow(old, scheme) && isLeft(old))
       .map((old) => ({ text: schemeText(old), how: goesOn(old, scheme) }));
   });
-  return [...groupBy(others, ({ how }) => how)].map(([how, plans]) => {
-    const texts = new Set(plans.map(({ text }) => text));
-    return `本干线此前下发的 ${[...texts].join('、')}方案${how}`;
-  });
+  const told = new Map<string, string>();
+  for (const { text, how } of others) if (!told.has(text)) told.set(text, how);
+  return [...groupBy(told, ([, how]) => how)].map(
+    ([how, plans]) => `本干线此前下发的 ${plans.map(([text]) => text).join('、')}方案${how}`,
+  );
 }
 
 const isForAll = ({ start, end }: LineSchedule): boolean => !!start && !!end;

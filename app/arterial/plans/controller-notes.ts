@@ -1,6 +1,7 @@
 /** What the timing sheet says below its tables: all that somebody needs who sets up the controllers from it alone. */
 
 import { hoursByText } from '../../archive/schemes/hours-in-words.ts';
+import { issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { spotSchemeDayLabel } from '../../archive/schemes/windows.ts';
 import {
   goesOnAllDay,
@@ -128,6 +129,8 @@ function setElsewhere(line: Line): string[] {
   const taken = (it: Intersection, at: Date, entry = qv.qvEntryOf(it)): string => {
     const schemes = saved?.get(it);
     if (!schemes || qv.qvGoverningPlace(it, line, at, { ...entry!, schemes }).line !== line) return '';
+    // Another plan of the line, as it was issued, may go on there.
+    if (issuedSchemeAt({ schemes }, line, at)?.linePhases) return '';
     return isIssued ? SAVED_AGAIN : ONCE_SAVED;
   };
   const withOthers = ({ name }: Line, i: number, at: Date, entry: ArchiveEntry): string => {
