@@ -278,6 +278,31 @@ test('a junction that nobody has placed can be dragged to its place, but not ont
   expect(found).toEqual([true, true, true, true, true]);
 });
 
+test('a junction that is typed to the place of its namesake by mistake keeps an entry of its own', async ({
+  open,
+}) => {
+  const { page } = await open({ work: { lines: [...WORK_STATE.lines, SIDE] } });
+  const entries = () =>
+    page.evaluate(async (name) => {
+      await qv.qvDataSync.pull();
+      return qv.state.spotLedger.filter((entry) => entry.name === name).map(({ id }) => id);
+    }, LINE.intersections[0].name);
+  await page.evaluate(() => {
+    for (const line of qv.state.lines) qv.lineToSpotSync(line, qv.solveLine(line));
+  });
+  const ids = await entries();
+  expect(ids).toHaveLength(2);
+  await page.evaluate(
+    ([id, { lat, lng }]) => {
+      qv.openSpotFromLedger(id);
+      Object.assign(qv.spotEnsure(), { lat, lng });
+      qv.spotLedgerSave();
+    },
+    [ids[1], LINE.intersections[0]] as const,
+  );
+  expect(await entries()).toEqual(ids);
+});
+
 test('every view leaves a stranger of the same name its own figures', async ({ open }) => {
   const { page } = await open({ work: { lines: [...WORK_STATE.lines, SIDE] } });
   const [near, far] = await page.evaluate(() => {

@@ -207,7 +207,7 @@ async function takeOwn(current: Session, fresh: boolean): Promise<void> {
     followLineNames(versions);
     followJunctionNames(junctions);
     followNumbers(versions);
-    uniteDoubles(workHere, current.cache, current.owner);
+    uniteDoubles(workHere, current.cache, current.owner, junctions);
   }
   // Remembered ones have been taken over when they were read.
   if (fresh) takePrefs(current);

@@ -60,9 +60,14 @@ export interface Work {
   settle(merged: readonly string[], ...sides: readonly DocumentOf[]): Marks;
   /** The account's own version has taken the place of an edit that was made before it came. */
   tellLost(keys: readonly string[]): void;
-  /** Two entries that machines have filed for one junction of an arterial, as long as there are any. */
-  double(): Double | undefined;
+  /**
+   * Two entries that machines have filed for one junction of an arterial, as long as there are any. Of those that were here
+   * `before`, by their ids, the user may have moved one to the other's place.
+   */
+  double(before: Ids): Double | undefined;
 }
+
+type Ids = ReadonlyMap<string, unknown>;
 
 /** Two objects that are one: which stays, which goes, and what both were made from. */
 export interface Double {
@@ -158,8 +163,8 @@ export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean
  * Who adds one junction on two machines has filed it on both, before either has read the other's entry. They become one, the
  * same on all machines: each does that by itself.
  */
-export function uniteDoubles(work: Work, cache: RowCache, owner: Owner): void {
-  for (let double = work.double(); double; double = work.double()) {
+export function uniteDoubles(work: Work, cache: RowCache, owner: Owner, before: Ids): void {
+  for (let double = work.double(before); double; double = work.double(before)) {
     const { stays, goes, made } = double;
     const { known } = work.ledger;
     const [mine, theirs] = [stays, goes].map((key) => work.documents([key]).get(key)!.doc);

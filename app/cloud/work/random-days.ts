@@ -176,11 +176,13 @@ class Machine implements Work {
     return new Map();
   }
   tellLost(): void {}
-  double(): Double | undefined {
+  double(before: ReadonlyMap<string, unknown>): Double | undefined {
     const own = [...this.state.keys()]
       .filter((key) => junctionOf(key) && this.ledger.known.get(key)?.at)
       .sort();
-    const at = own.findIndex((key, i) => i > 0 && junctionOf(own[i - 1]) === junctionOf(key));
+    const isDouble = (one: string, other: string): boolean =>
+      junctionOf(one) === junctionOf(other) && !(before.has(one) && before.has(other));
+    const at = own.findIndex((key, i) => i > 0 && isDouble(own[i - 1], key));
     const [stays, goes] = [own[at - 1], own[at]];
     return at < 0 ? undefined : { stays, goes, made: newDoc('point', Number(junctionOf(goes))) };
   }
@@ -247,8 +249,9 @@ class Machine implements Work {
   async pull(table: DataTable): Promise<void> {
     if (!this.user || !this.online) return;
     await this.cache.readOwn(table, this.user.key);
+    const before = new Map(this.ledger.arrival ? [] : this.state);
     takeIn(this, this.cache, owned(this.user), true);
-    uniteDoubles(this, this.cache, owned(this.user));
+    uniteDoubles(this, this.cache, owned(this.user), before);
     // It comes to disk a moment later: the user may be faster.
     this.seen = new Map(this.state);
   }

@@ -294,11 +294,12 @@ export const workHere: Work = {
     );
   },
 
-  double() {
+  double(before) {
     const isOwn = ({ id }: ArchiveEntry): boolean => isFiledId(id) && !!ledger.known.get(`point|${id}`)?.at;
     for (const entries of groupBy(state.spotLedger.filter(isOwn), ({ name }) => name.trim()).values())
       for (const one of entries) {
-        const other = entries.find((later) => later.id > one.id && isFiledTwice(one, later));
+        const isNew = ({ id }: ArchiveEntry): boolean => !before.has(one.id) || !before.has(id);
+        const other = entries.find((later) => later.id > one.id && isNew(later) && isFiledTwice(one, later));
         const made = other && asFiled(one);
         if (made) return { stays: `point|${one.id}`, goes: `point|${other.id}`, made };
       }
