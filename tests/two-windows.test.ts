@@ -474,6 +474,16 @@ test('what is typed in one window stays while another opens a namesake of the ju
     qv.spotLedgerSave();
   });
   for (const window of [page, other]) await show(window, 'far', 112);
+
+  // The other window follows a save, and what was opened after that is still open when the first is loaded anew.
+  await page.evaluate(() => {
+    qv.spotEnsure().manualC = 113;
+    qv.spotLedgerSave();
+    qv.openSpotFromLedger('红旗路口');
+  });
+  await show(other, 'far', 113);
+  await page.reload();
+  await show(page, '红旗路口', 0);
 });
 
 test('a design that is open in one window goes on with the entry that another has made of two', async ({

@@ -195,7 +195,12 @@ function takeOthers({ texts, at }: Found, changes: Changes): void {
     if (keys.has(part.key) && compare(part, changes)) touched.push(...(part.records ?? []));
   conclude(all, touched, changes);
   qv.fillParameters();
+  const { spot } = state;
+  const isOther = spot && texts.has('design') && !known.has('design');
+  const isAsStored = isOther && JSON.stringify(spot) === stored!.texts.get('design');
   follow?.();
+  // What this window's design takes from its entry is no reason to store it in place of the one that was opened elsewhere.
+  if (isAsStored) stored!.texts.set('design', JSON.stringify(state.spot));
   arrived('line', 'lines', 'plans', 'archive', 'design');
 }
 
