@@ -145,10 +145,10 @@ function neededCycle({ phases, L, Y }: SpotSolveResult): number {
 /** An arterial's junctions run in its cycle, which may have been chosen for less traffic. */
 function tellShortCycles(res: SpotSolveResult, lines: readonly Line[]): void {
   const needed = neededCycle(res);
+  const way = needed > MAX_CYCLE ? '加长周期也不够' : `至少需要 ${needed}s`;
   for (const line of lines) {
     const C = qv.qvLineLiveC(line);
-    if (res.Y < 1 && C < needed)
-      qv.toastAlso(`「${line.name}」的公共周期 ${C}s 放不完该路口的流量，至少需要 ${needed}s`);
+    if (res.Y < 1 && C < needed) qv.toastAlso(`「${line.name}」的公共周期 ${C}s 放不完该路口的流量，${way}`);
   }
 }
 
