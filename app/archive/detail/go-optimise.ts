@@ -8,7 +8,8 @@ import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { isOfPlan, tieWaiting } from '../sync/filed-plans.ts';
+import { isOfPlan } from '../schemes/period-schemes.ts';
+import { tieWaiting } from '../sync/filed-plans.ts';
 import { coverageOf } from '../wizard/coverage.ts';
 import { followEntryIn } from './follow-entry.ts';
 

@@ -27,7 +27,7 @@ import {
   whyUntimed,
 } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
-import { designOfScheme, designToEdit, lostPart, takeTiming } from '../schemes/scheme-design.ts';
+import { designOfScheme, designToEdit, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, midnightNote, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { asOpened } from '../sync/design-arrival.ts';
@@ -211,19 +211,23 @@ const operations = {
     const name = `时段方案「${scheme?.name}」（${scheme?.start}–${scheme?.end}）`;
     const issued = `${name}由干线「${scheme?.fromLine}」下发。\n删除后路口在此时段不再按它运行，影响干线绿波通行，是否继续？`;
     const saved = `${name}的流量会从「编辑配时」中一并删除，是否继续？`;
-    const isSaved = !!scheme && !!entry && !!madeFor(entry, scheme)?.optPhases;
+    const period = entry && scheme && madeFor(entry, scheme);
+    // Too much traffic to be timed is saved as well.
+    const isSaved = !!period?.optPhases || !!period?.outdated;
     const question = scheme?.source === 'arterial' ? issued : isSaved && saved;
     if (!question || confirm(question)) qv.spotSchemeDelete(id);
   },
 
   spotSchemeDelete(id: string): void {
     const s = qv.spotEnsure();
-    const edited = s.__scheme === id;
+    const entry = qv.spotOpenEntry();
+    const scheme = entry?.schemes?.find((own) => archSchemeKey(own) === id);
+    // What was typed for its period goes with it.
+    const isOfIt = !!scheme && !!s.__period && madeFor(entry!, scheme)?.name === s.__period;
+    const edited = s.__scheme === id || isOfIt;
     s.schemes = s.schemes.filter((scheme) => archSchemeKey(scheme) !== id);
     qv.spotSchemeLedgerRemove(id);
-    const entry = qv.spotOpenEntry();
-    // The period that the design was opened for may have gone with it.
-    if (edited || (entry && lostPart(s, entry))) leaveScheme(s);
+    if (edited) leaveScheme(s);
     changed('design');
   },
 

@@ -14,6 +14,8 @@ import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { newPeriod } from '../periods/periods.ts';
+import { coverageOf } from '../wizard/coverage.ts';
 import { archManualScheme, archSchemeKey } from './running.ts';
 import { issueTime, ownScheme, planText, qvPeriodWindow, schemeSnapshot } from './schemes.ts';
 import { hoursOf, isForDates } from './windows.ts';
@@ -272,19 +274,27 @@ export function qvSyncPeriodsToSchemes(
   return taken.size;
 }
 
+/** Whether a period was made for a plan: on all machines it is known by the id of that, also when the plan is gone. */
+export const isOfPlan = ({ id }: ArchivePeriod): boolean => !!id?.startsWith('SC');
+
 /** The period that was made for a scheme which somebody has filed by hand. */
 export const madeFor = (entry: ArchiveEntry, scheme: TimingScheme): ArchivePeriod | undefined =>
   scheme.fromNew ? entry.periods?.find(({ id }) => id === archSchemeKey(scheme)) : undefined;
 
 /**
  * Takes a scheme out of an entry. The period that it followed from stays, and gets no other by itself; one that was made for it
- * goes with it, and so does what was typed for that.
+ * goes with it, and so does what was typed for that. It stays empty where the day would lack its hours: it may have taken the place
+ * of such a one.
  */
 export function removeScheme(entry: ArchiveEntry, scheme: TimingScheme): void {
   const period = entry.periods?.find((p) => planOfPeriod(entry, p) === scheme);
   if (period && period === madeFor(entry, scheme)) {
-    entry.periods = entry.periods!.filter((own) => own !== period);
-    delete entry.periodFlow?.[period.name];
+    const { id, name, start, end, days, startDate, endDate } = period;
+    const empty = { ...newPeriod(name, start, end), id, days, startDate, endDate, noScheme: true };
+    const others = entry.periods!.filter((own) => own !== period);
+    const isSpare = others.every(isOfPlan) || same(coverageOf(others), coverageOf(entry.periods!));
+    entry.periods = isSpare ? others : entry.periods!.with(entry.periods!.indexOf(period), empty);
+    delete entry.periodFlow?.[name];
   } else if (period) period.noScheme = true;
   entry.schemes = entry.schemes?.filter((s) => s !== scheme);
   if (!archManualScheme(entry)) delete entry.manualScheme;

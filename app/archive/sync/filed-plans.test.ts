@@ -176,6 +176,15 @@ test('a plan that is deleted takes its traffic along, unless that was there befo
   removeScheme(entry, entry.schemes![0]);
   expect([entry.periods, entry.periodFlow, judgingPeriod(entry)]).toEqual([[], {}, undefined]);
 
+  // It took the place of an empty one, so that nobody has to fill the day for it.
+  const usual = junction();
+  archiveEntryPeriods(usual);
+  usual.schemes!.push(filed('早高峰', '07:00-09:00', 1.5));
+  look(usual);
+  removeScheme(usual, usual.schemes!.find(({ fromNew }) => fromNew)!);
+  const { gaps } = coverageOf(wizardOf(usual, '单点优化').periods);
+  expect([gaps, usual.periodFlow, judgingPeriod(usual)]).toEqual([[], {}, undefined]);
+
   const typed = junction();
   typed.periods = [newPeriod('早高峰', '07:00', '09:00')];
   typed.periodFlow = { 早高峰: { 'N.T': 900 } };

@@ -23,9 +23,6 @@ function isFiled(plan: TimingScheme): boolean {
   return !!fromNew || !name.endsWith('（单点优化）');
 }
 
-/** Whether a period was made for a plan: on all machines it is known by the id of that, also when the plan is gone. */
-export const isOfPlan = ({ id }: ArchivePeriod): boolean => !!id?.startsWith('SC');
-
 /** Imported plans have none. */
 const hasTraffic = ({ snapshot }: TimingScheme): boolean => !!snapshot?.arms;
 

@@ -16,8 +16,9 @@ import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { settleTimes } from '../periods/times.ts';
+import { isOfPlan } from '../schemes/period-schemes.ts';
 import { schemeSnapshot } from '../schemes/schemes.ts';
-import { isOfPlan, isUsed, tiePlans } from '../sync/filed-plans.ts';
+import { isUsed, tiePlans } from '../sync/filed-plans.ts';
 import { takeSettings } from '../sync/period-write-back.ts';
 import { coverageOf } from './coverage.ts';
 

@@ -14,13 +14,13 @@ import {
   newPeriod,
 } from '../../archive/periods/periods.ts';
 import { settleTimes } from '../../archive/periods/times.ts';
-import { isOwnScheme } from '../../archive/schemes/period-schemes.ts';
+import { isOfPlan, isOwnScheme } from '../../archive/schemes/period-schemes.ts';
 import { archManualScheme, archSchemeKey, hasTiming } from '../../archive/schemes/running.ts';
 import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { renumberEntry } from '../../archive/sync/approach-numbers.ts';
 import { uniteLanes } from '../../archive/sync/design-arrival.ts';
-import { isOfPlan, tiePlans } from '../../archive/sync/filed-plans.ts';
+import { tiePlans } from '../../archive/sync/filed-plans.ts';
 import { editCommon, editPeriod, followLanes, takeLanes } from '../../archive/sync/period-write-back.ts';
 import { renewPlans } from '../../archive/sync/redrawn.ts';
 import {
