@@ -289,8 +289,8 @@ export const madeFor = (entry: ArchiveEntry, scheme: TimingScheme): ArchivePerio
 export function removeScheme(entry: ArchiveEntry, scheme: TimingScheme): void {
   const period = entry.periods?.find((p) => planOfPeriod(entry, p) === scheme);
   if (period && period === madeFor(entry, scheme)) {
-    const { id, name, start, end, days, startDate, endDate } = period;
-    const empty = { ...newPeriod(name, start, end), id, days, startDate, endDate, noScheme: true };
+    const { name, start, end, days, startDate, endDate } = period;
+    const empty = { ...newPeriod(name, start, end), days, startDate, endDate, noScheme: true };
     const others = entry.periods!.filter((own) => own !== period);
     const isSpare = others.every(isOfPlan) || same(coverageOf(others), coverageOf(entry.periods!));
     entry.periods = isSpare ? others : entry.periods!.with(entry.periods!.indexOf(period), empty);

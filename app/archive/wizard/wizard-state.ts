@@ -167,7 +167,7 @@ function restOfDay(entry: ArchiveEntry): ArchivePeriod[] {
   const { periods = [] } = entry;
   const isCovered = !coverageOf(periods).gaps.some(({ key }) => key !== 'custom');
   const hasOthers = periods.some((period) => !isOfPlan(period) && isUsed(entry, period));
-  if (isCovered || hasOthers || (periods.length && !periods.some(isOfPlan))) return [];
+  if (isCovered || hasOthers) return [];
   const period = newPeriod(freeName('全天', new Set(periods.map(({ name }) => name.trim()))));
   // It keeps a cycle that was fixed, and greens that were set where none can be found.
   const snapshot = schemeSnapshot({ ...withoutArterial(entry.plan!), __archCustomPhases: undefined });
