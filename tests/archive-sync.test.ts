@@ -98,6 +98,19 @@ test('a saved arterial puts its run window into force, and says whose it replace
   const told = page.locator('#toastMsg');
   await expect.poll(() => told.textContent()).toContain('方案已保存');
   expect(await told.textContent()).not.toContain('就此结束');
+
+  // A junction whose plan of the arterial somebody has deleted isn't said to run that.
+  page.on('dialog', (dialog) => dialog.accept());
+  const save = async () => {
+    await page.evaluate(() => {
+      qv.openSpotFromLedger(qv.state.spotLedger[1].id);
+      qv.spotLedgerSave();
+    });
+    return told.textContent();
+  };
+  expect(await save()).toContain(`「${line.name}」下发的时段内仍按干线运行`);
+  await page.evaluate(() => qv.spotSchemeDelete(qv.spotEnsure().schemes.find((s) => s.fromLine)!.id!));
+  expect(await save()).toMatch(/^已保存到路口台账(?!.*按干线运行)/);
 });
 
 test('a junction that runs on its own and its arterial leave each other alone until it comes back', async ({

@@ -85,12 +85,14 @@ const operations = {
     const always = follows.issues ? state.lines.find((line) => runsAllDay(line, entry)) : follows;
     const issuers = entry.schemes?.flatMap((s) => (s.source === 'arterial' && s.fromLine) || []) ?? [];
     if (always) issuers.unshift(always.name);
-    const names = [...new Set(issuers.length ? issuers : [follows.name])]
-      .map((name) => `「${name}」`)
-      .join('');
-    qv.toastAlso(
-      always ? `路口现随${names}全天运行，单点方案在退出干线协调后执行` : `${names}下发的时段内仍按干线运行`,
-    );
+    const names = [...new Set(issuers)].map((name) => `「${name}」`).join('');
+    // An arterial may have issued hours to its other junctions alone.
+    if (names)
+      qv.toastAlso(
+        always
+          ? `路口现随${names}全天运行，单点方案在退出干线协调后执行`
+          : `${names}下发的时段内仍按干线运行`,
+      );
     if (isTyped)
       qv.toastAlso(
         '干线要采用新流量，请逐个时段设「总运行时段」→「载入」该时段已有的方案→「去优化」→「⇄ 同步到干线」→「最优计算」→「保存方案」',
