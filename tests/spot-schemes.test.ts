@@ -104,13 +104,17 @@ test('what was typed for a new plan is that plan alone, and one that would never
   expect(await yellow(page)).toBe('3');
   expect(await stored(page)).toBe('档案 3, 单点全天方案 3, 夜间 5');
 
-  // The only plan of its own isn't all that can be optimised.
-  await page.evaluate(() => qv.archiveGoOptimize(qv.spotLedgerFind('民生路')!.id));
-  await page.locator('#archOptPeriodModal').getByText('直接打开').click();
-  expect(await page.evaluate(() => [qv.spotEnsure().__period, qv.spotEnsure().yellow])).toEqual([
-    undefined,
-    3,
-  ]);
+  // The only plan of its own isn't all that can be optimised, nor is it where it was filed for the whole day.
+  for (const hours of [{}, { start: '00:00', end: '23:59' }]) {
+    await page.evaluate((own) => {
+      const entry = qv.spotLedgerFind('民生路')!;
+      Object.assign(entry.periods![0], own);
+      qv.archiveGoOptimize(entry.id);
+    }, hours);
+    await page.locator('#archOptPeriodModal').getByText('直接打开').click();
+    const opened = await page.evaluate(() => [qv.spotEnsure().__period, qv.spotEnsure().yellow]);
+    expect(opened).toEqual([undefined, 3]);
+  }
 });
 
 test('plans that are filed one after another keep their hours and their traffic, and are judged by it', {

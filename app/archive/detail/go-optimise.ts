@@ -8,7 +8,7 @@ import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { isOfPlan } from '../schemes/period-schemes.ts';
+import { isOfPlan, isOwnScheme } from '../schemes/period-schemes.ts';
 import { tieWaiting } from '../sync/filed-plans.ts';
 import { coverageOf } from '../wizard/coverage.ts';
 import { followEntryIn } from './follow-entry.ts';
@@ -60,9 +60,10 @@ const operations = {
     const entry = asked(qv.qvDataSync.ownToOptimise(id));
     if (!entry) return;
     const periods = periodsOf(entry);
-    // Beside a plan that was filed for some hours, the junction's own design has the others.
-    const isPart = periods.some(isOfPlan) && !coverageOf(periods).ok;
-    if (periods.length > 1 || isPart) qv.archOptPeriodPickOpen(entry.id, periods);
+    // Beside a plan that was filed for some hours, the junction's own design has the others; one that was saved may run in all.
+    const hasRest = !coverageOf(periods).ok || !!entry.schemes?.some(isOwnScheme);
+    if (periods.length > 1 || (periods.some(isOfPlan) && hasRest))
+      qv.archOptPeriodPickOpen(entry.id, periods);
     else qv.archOptPeriodPick(entry.id, 0);
   },
 
