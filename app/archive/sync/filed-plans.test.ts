@@ -201,6 +201,8 @@ test('a junction with plans for the peaks alone is edited with its own traffic f
   expect(followEntry(w, entry, '单点优化')).toBe(false);
   writePeriods(entry, w);
   look(entry);
+  // Also with what is typed for that later.
+  entry.plan!.arms.N.lanes[0].q = 777;
   const sums = entry.periods!.map((period) => [period.name, archPeriodSum(entry, period)]);
   expect(sums.at(-1)).toEqual(['全天', qvPlanFlowTotal(entry.plan)]);
   expect(wizardOf(entry, '单点优化').periods.map(({ name }) => name)).toEqual(['早高峰', '晚高峰', '全天']);

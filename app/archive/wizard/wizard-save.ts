@@ -68,6 +68,9 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
     const design = designFor(w, p);
     if (redrawn) dropUnfit(design);
     const why = writePeriod(entry, period, design, solveAsSet(design), undefined, designBefore(w, p));
+    // The rest of the day goes on with the traffic of the junction's own design, whatever that becomes.
+    const isRest = !!w.before && !p.refFrom && p.origin?.isStored === false && w.periods.length > 1;
+    if (isRest && isUntouched(w, p, period)) delete entry.periodFlow![period.name];
     return why ? [`「${period.name}」${why}`] : [];
   });
 }
