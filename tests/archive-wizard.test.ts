@@ -1,6 +1,7 @@
 /** The wizard of the archive: a new junction by keyboard alone, and an existing one that keeps what it had. */
 import type { Page } from 'playwright-core';
 import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry } from '../app/core/model/archive.ts';
 import { expect, test } from './support.ts';
@@ -554,4 +555,30 @@ test('a new roundabout begins with a timing, and whoever saves it reads where th
   await wizard.getByLabel('西进口pcu/h', { exact: true }).fill('500');
   await page.keyboard.press('Enter');
   expect(await phases.innerText()).toContain('Webster 配时');
+});
+
+test('a lane that comes leaves the junction the plan that was saved last for the whole day', async ({
+  open,
+}) => {
+  const hours = { name: '全天', start: '00:00', end: '23:59', days: 'all' };
+  const times = { cycleMode: 'custom', cycleBy: 'user', C: 77 };
+  const plan = { ...spotDefault(), manualC: 130 };
+  const own = { id: 'SC2_S', name: '单点全天方案', start: '00:00', end: '23:59', source: 'self', C: 130 };
+  const entry = (name: string, issuedAt: number) => {
+    const schemes = [
+      { ...own, issuedAt },
+      { ...hours, id: 'SC3_P', source: 'self', fromPeriod: true, C: 77, issuedAt: 3 },
+    ];
+    return { id: name, name, plan, periods: [{ ...hours, ...times }], schemes };
+  };
+  const { page } = await open({ work: { spotLedger: [entry('甲路口', 2), entry('乙路口', 4)] } });
+  const run = await page.evaluate(() =>
+    ['甲路口', '乙路口'].map((id) => {
+      qv.archiveEditWizard(id);
+      qv.archWizLaneAdd('N');
+      qv.archWizSaveDo();
+      return qv.qvRunsNow(qv.spotLedgerFind(id)!).C;
+    }),
+  );
+  expect(run).toEqual([77, 130]);
 });

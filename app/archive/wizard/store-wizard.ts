@@ -5,7 +5,8 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
-import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import { num } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -24,6 +25,8 @@ import {
   putOwnScheme,
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
+import { archSchemeCoversAllDay } from '../schemes/running.ts';
+import { dayRank } from '../schemes/windows.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { followRoads, linesRetimed, whyOutgrown } from '../sync/redrawn.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
@@ -114,6 +117,13 @@ function makeEntry(w: ArchWizState): string[] | null {
   return entry ? untimed : null;
 }
 
+/** Whether a plan for the whole day was saved after the one of the junction's own design: it runs on when the lanes change. */
+const runsInstead = (plan: TimingScheme, own: TimingScheme): boolean =>
+  plan.source !== 'arterial' &&
+  archSchemeCoversAllDay(plan) &&
+  dayRank(plan) === dayRank(own) &&
+  num(plan.issuedAt) > num(own.issuedAt);
+
 /** Tells in how many places arterials have taken the change over, and what the user has to know beside it. */
 function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; notes: string[] } {
   const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
@@ -126,6 +136,8 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
   writeInfo(entry, w);
   if (w.lat !== null && w.lng !== null) Object.assign(entry, { lat: w.lat, lng: w.lng });
   const former = entry.plan;
+  const ownPlan = entry.schemes?.find(isOwnScheme);
+  const givesWay = !!ownPlan && !!entry.schemes?.some((plan) => runsInstead(plan, ownPlan));
   const untimed = writeDay(entry, w);
   // Its plans take their time over from it.
   if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) noteSave(entry);
@@ -145,7 +157,8 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
   if (isTimed(res)) {
     const { delay, los } = spotHcm(res);
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
-    if (entry.schemes?.some(isOwnScheme)) putOwnScheme(entry, res);
+    if (ownPlan) putOwnScheme(entry, res);
+    if (givesWay) entry.schemes!.find(isOwnScheme)!.issuedAt = ownPlan!.issuedAt;
     if (!written) lines += qv.qvSpotPhasesToLineByName(name, res.phases, own);
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);
