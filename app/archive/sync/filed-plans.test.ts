@@ -207,11 +207,12 @@ test('a junction with plans for the peaks alone is edited with its own traffic f
   expect(sums.at(-1)).toEqual(['全天', qvPlanFlowTotal(entry.plan)]);
   expect(wizardOf(entry, '单点优化').periods.map(({ name }) => name)).toEqual(['早高峰', '晚高峰', '全天']);
 
-  // Somebody has only looked at 编辑配时 before.
+  // Somebody has looked at 编辑配时 before, and typed traffic for other hours there.
   const looked = junction();
   look(looked);
   looked.schemes!.push(filed('早高峰', '07:30-09:30', 1.2));
   look(looked);
+  looked.periodFlow!.晚高峰 = { 'N.T': 900 };
   looked.plan!.manualC = 118;
   const day = wizardOf(looked, '单点优化');
   expect(coverageOf(day.periods).gaps).toEqual([]);

@@ -162,12 +162,12 @@ export function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWiz
   };
 }
 
-/** Where somebody has only filed plans, or nothing, the junction's own design has the rest of the day. */
+/** Beside plans that somebody has filed, or where no period is in use, the junction's own design has the rest of the day. */
 function restOfDay(entry: ArchiveEntry): ArchivePeriod[] {
   const { periods = [] } = entry;
   const isCovered = !coverageOf(periods).gaps.some(({ key }) => key !== 'custom');
-  const hasOthers = periods.some((period) => !isOfPlan(period) && isUsed(entry, period));
-  if (isCovered || hasOthers) return [];
+  const areOwn = !periods.some(isOfPlan) && periods.some((period) => isUsed(entry, period));
+  if (isCovered || areOwn) return [];
   const period = newPeriod(freeName('全天', new Set(periods.map(({ name }) => name.trim()))));
   // It keeps a cycle that was fixed, and greens that were set where none can be found.
   const snapshot = schemeSnapshot({ ...withoutArterial(entry.plan!), __archCustomPhases: undefined });
