@@ -6,11 +6,11 @@ import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { periodKey } from '../../core/model/identity.ts';
 import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
+import { coverageOf } from '../periods/coverage.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { isOfPlan, isOwnScheme } from '../schemes/period-schemes.ts';
 import { tieWaiting } from '../sync/filed-plans.ts';
-import { coverageOf } from '../wizard/coverage.ts';
 import { followEntryIn } from './follow-entry.ts';
 
 const DIALOG = 'archOptPeriodModal';

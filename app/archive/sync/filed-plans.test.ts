@@ -4,6 +4,7 @@ import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { coverageOf } from '../periods/coverage.ts';
 import { archPeriodArmMoves, archPeriodSum } from '../periods/flows.ts';
 import { removePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
@@ -18,7 +19,6 @@ import {
 } from '../schemes/period-schemes.ts';
 import { planAt } from '../schemes/running.ts';
 import { designToEdit } from '../schemes/scheme-design.ts';
-import { coverageOf } from '../wizard/coverage.ts';
 import { followEntry } from '../wizard/present-entry.ts';
 import { writePeriods } from '../wizard/wizard-save.ts';
 import { wizardOf } from '../wizard/wizard-state.ts';

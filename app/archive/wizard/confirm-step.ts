@@ -2,7 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { type ArchWizCoverage, archWizDaysLabel, coverageOf } from './coverage.ts';
+import { type ArchWizCoverage, archWizDaysLabel, coverageOf } from '../periods/coverage.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { fillGaps, periodById, periodTotal, timedBy } from './wizard-periods.ts';
 import type { ArchWizState } from './wizard-state.ts';

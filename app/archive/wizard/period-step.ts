@@ -12,11 +12,11 @@ import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
+import { ARCH_WIZ_DAYS, archWizDaysLabel } from '../periods/coverage.ts';
 import { BEYOND_FORMULA } from '../periods/period-phases.ts';
 import { withTurns } from '../periods/period-plan.ts';
 import { refusedTime, timeOfDay } from '../periods/times.ts';
 import { midnightNote } from '../schemes/windows.ts';
-import { ARCH_WIZ_DAYS, archWizDaysLabel } from './coverage.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import {
   addWizPeriod,

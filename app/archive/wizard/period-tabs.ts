@@ -2,7 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { archWizDaysLabel } from './coverage.ts';
+import { archWizDaysLabel } from '../periods/coverage.ts';
 import { editWizard } from './open-wizard.ts';
 import { addWizPeriod, removeWizPeriod } from './wizard-periods.ts';
 import type { ArchWizState } from './wizard-state.ts';

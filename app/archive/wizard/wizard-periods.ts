@@ -9,11 +9,11 @@ import { loneApproach } from '../../core/model/lone-approach.ts';
 import { clamp, num, sum } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, keptApproaches, workingCopy } from '../periods/approaches.ts';
+import type { ArchWizCoverage } from '../periods/coverage.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
 import { designOfPeriod, phasesOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod, phaseSeconds } from '../periods/periods.ts';
 import { timesProblem } from '../periods/times.ts';
-import type { ArchWizCoverage } from './coverage.ts';
 import {
   type ArchWizPeriod,
   type ArchWizState,

@@ -11,6 +11,7 @@ import type { LatLng } from '../../core/model/place.ts';
 import type { ArmRef, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { keptApproaches } from '../periods/approaches.ts';
+import { coverageOf } from '../periods/coverage.ts';
 import { archPeriodFlowMap } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
@@ -20,7 +21,6 @@ import { isOfPlan } from '../schemes/period-schemes.ts';
 import { schemeSnapshot } from '../schemes/schemes.ts';
 import { isUsed, tiePlans } from '../sync/filed-plans.ts';
 import { takeSettings } from '../sync/period-write-back.ts';
-import { coverageOf } from './coverage.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
 type ArmLaneFlows = Record<ArmRef, number[]>;

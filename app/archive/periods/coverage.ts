@@ -1,6 +1,6 @@
 /** Whether the periods of a junction cover every hour of every kind of day. */
 import type { ArchivePeriod, DayRule } from '../../core/model/archive.ts';
-import { awFmtMin, awIntervals, type Stretch } from '../periods/times.ts';
+import { awFmtMin, awIntervals, type Stretch } from './times.ts';
 
 const DAY = 1440;
 
