@@ -582,3 +582,59 @@ test('a lane that comes leaves the junction the plan that was saved last for the
   );
   expect(run).toEqual([77, 130]);
 });
+
+test('a junction of one design gets its first periods with the traffic that it has, and a holiday beside them', async ({
+  open,
+}) => {
+  const plan = spotDefault();
+  plan.arms.N.lanes[1].q = 500;
+  const { page } = await open({ work: { spotLedger: [{ id: '1', name: '甲路口', plan, tplSeeded: true }] } });
+  const wizard = page.locator('#archWizModal');
+  const next = () => wizard.locator('.dialog-foot .main').click();
+  const enter = async (texts: Record<string, string>) => {
+    for (const [label, text] of Object.entries(texts)) {
+      await wizard.getByLabel(label, { exact: true }).fill(text);
+      await wizard.getByLabel(label, { exact: true }).press('Tab');
+    }
+  };
+  /** Saves what the last step shows, and reads there how much comes in each period. */
+  const save = async () => {
+    await next();
+    const shown = (await wizard.locator('table').innerText()).match(/Σ \d+/g);
+    await next();
+    await page.getByRole('button', { name: '确认更新档案' }).click();
+    await wizard.waitFor({ state: 'hidden' });
+    return shown;
+  };
+  const edit = () =>
+    page.evaluate(() => {
+      qv.switchTab('archive');
+      qv.archiveEditWizard('1');
+      qv.archWizStep(4);
+    });
+  const total = Object.values(plan.arms)
+    .flatMap(({ lanes }) => lanes)
+    .reduce((sum, { q }) => sum + q, 0);
+  await edit();
+  await enter({ 时段名: '早高峰', 时段开始: '07:00', 时段结束: '09:00' });
+  await wizard.getByRole('button', { name: '＋ 添加时段' }).click();
+  await enter({ 时段名: '其余', 时段开始: '09:00', 时段结束: '07:00' });
+  expect(await save()).toEqual([`Σ ${total}`, `Σ ${total}`]);
+  await page.evaluate(() => qv.archiveGoOptimize('1'));
+  const periods = page.locator('#archOptPeriodModal');
+  expect((await periods.innerText()).match(/Σ \d+|未录入流量/g)).toEqual([`Σ ${total}`, `Σ ${total}`]);
+  await page.keyboard.press('Escape');
+
+  await edit();
+  await wizard.getByRole('button', { name: '＋ 添加时段' }).click();
+  await enter({ 时段名: '国庆', 时段开始: '07:30', 时段结束: '21:00' });
+  await wizard.locator('.aw-open select').first().selectOption('custom');
+  await enter({ 开始日期: '2026-10-01', 结束日期: '2026-10-07' });
+  expect(await save()).toHaveLength(3);
+  const runs = await page.evaluate(() =>
+    ['02:00', '08:00', '22:00'].map((time) =>
+      qv.archRunningName(qv.spotLedgerFind('甲路口')!, new Date(`2026-10-02T${time}`)),
+    ),
+  );
+  expect(runs).toEqual(['其余', '国庆', '其余']);
+});

@@ -5,7 +5,7 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { coverageOf } from '../periods/coverage.ts';
-import { archPeriodArmMoves, archPeriodSum } from '../periods/flows.ts';
+import { archPeriodArmMoves, archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { removePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { archiveEntryPeriods, archTimingSeed, newPeriod } from '../periods/periods.ts';
@@ -20,8 +20,9 @@ import {
 import { planAt } from '../schemes/running.ts';
 import { designToEdit } from '../schemes/scheme-design.ts';
 import { followEntry } from '../wizard/present-entry.ts';
+import { addWizPeriod } from '../wizard/wizard-periods.ts';
 import { writePeriods } from '../wizard/wizard-save.ts';
-import { wizardOf } from '../wizard/wizard-state.ts';
+import { type ArchWizPeriod, wizardOf } from '../wizard/wizard-state.ts';
 import { archParseSchemes } from '../workbook/scheme-cell.ts';
 import { tiePlans } from './filed-plans.ts';
 import { savePeriods } from './period-write-back.ts';
@@ -218,6 +219,26 @@ test('a junction with plans for the peaks alone is edited with its own traffic f
   expect(coverageOf(day.periods).gaps).toEqual([]);
   writePeriods(looked, day);
   expect(looked.schemes!.at(-1)).toMatchObject({ name: '全天', C: 118 });
+});
+
+/** 编辑 opens a junction with so many plans of somebody's for its peaks, and adds a period. */
+test.each<[what: string, filed: number, change: Partial<ArchWizPeriod>, follows: boolean]>([
+  ['nobody has touched, beside filed plans', 2, {}, true],
+  ['the user has renamed', 2, { name: '其余时间' }, false],
+  ['the user has cut', 2, { start: '09:30', end: '17:00' }, false],
+  ['nobody has touched, of a junction without periods', 0, {}, false],
+  ['has become the peak of such a one', 0, { name: '早高峰', start: '07:00', end: '09:00' }, false],
+])('the whole day that %s', (_, filedPlans, change, follows) => {
+  const peaks = [filed('早市', '07:30-09:30', 1.2), filed('晚市', '17:00-19:00', 1.1)];
+  const entry = junction(peaks.slice(0, filedPlans));
+  const shown = qvPlanFlowTotal(entry.plan);
+  const w = wizardOf(entry, '单点优化');
+  const day = Object.assign(w.periods.at(-1)!, change);
+  w.curPeriod = day.id;
+  addWizPeriod(w);
+  writePeriods(entry, w);
+  const period = entry.periods!.find(({ name }) => name === day.name)!;
+  expect([archPeriodHasFlow(entry, period), archPeriodSum(entry, period)]).toEqual([!follows, shown]);
 });
 
 test('a period that is deleted takes the plan along that was filed for it', () => {

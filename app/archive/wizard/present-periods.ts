@@ -70,8 +70,8 @@ export function isTypedIn(w: ArchWizState, p: ArchWizPeriod): boolean {
   return !before || isTyped(designIn(w, p.id), before, (ref) => isLeft(w, p, ref));
 }
 
-/** Whether the user has left all of a stored period as it was. */
-function isAsStored(w: ArchWizState, p: ArchWizPeriod): boolean {
+/** Whether the user has left all of a period as it was when the wizard opened. */
+export function isAsStored(w: ArchWizState, p: ArchWizPeriod): boolean {
   const stored = p.origin!.period;
   return same(scheduleOf(p), scheduleOf(stored)) && isUntouched(w, p, stored);
 }

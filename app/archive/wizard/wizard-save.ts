@@ -13,7 +13,7 @@ import { planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { restingFlows, takeLanes, writePeriod } from '../sync/period-write-back.ts';
-import { isTypedIn, isUntouched } from './present-periods.ts';
+import { isAsStored, isTypedIn, isUntouched } from './present-periods.ts';
 import { designBefore, designFor, designIn } from './wizard-periods.ts';
 import { type ArchWizPeriod, type ArchWizState, scheduleOf } from './wizard-state.ts';
 
@@ -69,8 +69,8 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
     if (redrawn) dropUnfit(design);
     const why = writePeriod(entry, period, design, solveAsSet(design), undefined, designBefore(w, p));
     // The rest of the day goes on with the traffic of the junction's own design, whatever that becomes.
-    const isRest = !!w.before && !p.refFrom && p.origin?.isStored === false && w.periods.length > 1;
-    if (isRest && isUntouched(w, p, period)) delete entry.periodFlow![period.name];
+    const isRest = p.origin?.isStored === false && w.periods.some(({ origin }) => origin?.isStored);
+    if (isRest && isAsStored(w, p)) delete entry.periodFlow![period.name];
     return why ? [`「${period.name}」${why}`] : [];
   });
 }
