@@ -41,8 +41,8 @@ export function awUncovered(stretches: readonly Stretch[]): Stretch[] {
 
 export function coverageOf(periods: readonly ArchivePeriod[]): ArchWizCoverage {
   const gaps = ARCH_WIZ_DAYS.flatMap(([key, group]): ArchWizGap[] => {
-    const own = periods.filter(({ days = 'all' }) => days === key || (key !== 'custom' && days === 'all'));
-    if (key === 'all' || (key === 'custom' && !own.length)) return [];
+    const own = periods.filter(({ days = 'all' }) => days === key || days === 'all');
+    if (key === 'all' || (key === 'custom' && !own.some(({ days }) => days === key))) return [];
     return awUncovered(awIntervals(own)).map(([startMin, endMin]) => {
       return { group, key, start: awFmtMin(startMin), end: awFmtMin(endMin), startMin, endMin };
     });

@@ -32,8 +32,13 @@ test.each([
   ['no time of day', [period('25:00-07:00')], 'workday 00:00-24:00 holiday 00:00-24:00'],
   ['equal times', [period('08:00-08:00'), period('0800-2400')], 'workday 00:00-08:00 holiday 00:00-08:00'],
   [
-    'chosen days beside the others',
+    'chosen days beside all others',
     [period('08:00-00:00'), period('00:00-08:00'), period('08:00-18:00', 'custom')],
+    '',
+  ],
+  [
+    'chosen days beside workdays and weekends',
+    [period('00:00-00:00', 'workday'), period('00:00-00:00', 'holiday'), period('08:00-18:00', 'custom')],
     'custom 00:00-08:00 custom 18:00-24:00',
   ],
 ] as const)('what periods leave uncovered: %s', (_, periods, gaps) => {
@@ -64,11 +69,12 @@ test('what fills the gaps of certain dates runs on those dates only, whatever pe
   const [day] = w.periods;
   const dates = { days: 'custom', startDate: '2026-10-01', endDate: '2026-10-07' } as const;
   w.periods = [
-    { ...day, days: 'all', start: '00:00', end: '23:59' },
+    { ...day, days: 'workday', start: '00:00', end: '23:59' },
+    { ...day, days: 'holiday', start: '00:00', end: '23:59', id: '周末', name: '周末' },
     { ...day, ...dates, id: '国庆', name: '国庆', start: '08:00', end: '20:00' },
   ];
   expect(fillGaps(w, w.periods[0], coverageOf(w.periods))).toBe(2);
-  for (const period of w.periods.slice(2)) expect(period).toMatchObject(dates);
+  for (const period of w.periods.slice(3)) expect(period).toMatchObject(dates);
 });
 
 test('no two periods of the wizard share a name, however they came about', () => {
