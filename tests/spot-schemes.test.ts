@@ -186,6 +186,110 @@ test('plans that are filed one after another keep their hours and their traffic,
   expect([opened, await page.locator('#spotManualC').inputValue()]).toEqual([500, '111']);
 });
 
+/** Opens 民生路 in 单点优化, types the through traffic from the north and the east, and files a plan of that. */
+async function file(
+  page: Page,
+  flows: [north: number, east: number],
+  fields: Record<string, string>,
+): Promise<void> {
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.spotOpenCalc();
+  });
+  for (const [i, arm] of ['N', 'E'].entries()) {
+    await page.locator(`#spotDiagram .sp-lane-ic[data-arm="${arm}"]`).nth(1).click();
+    await page.locator('#spotPopFlow').fill(String(flows[i]));
+    await page.locator('#spotPopFlow').press('Enter');
+    await page.keyboard.press('Escape');
+  }
+  await page.getByRole('button', { name: '存为新时段方案' }).click();
+  const { schDays = 'all', ...texts } = fields;
+  await page.locator('#schDays').selectOption(schDays);
+  for (const [id, text] of Object.entries(texts)) await page.locator(`#${id}`).fill(text);
+  await page.locator('#spotSchemeForm').getByRole('button', { name: '保存' }).click();
+}
+
+/** What 单点评价 says of 民生路, and 查看 of what it runs now. */
+async function judged(page: Page): Promise<string[]> {
+  await page.evaluate(() => {
+    qv.switchTab('evaluation');
+    qv.evalSwitchSub('spot');
+  });
+  const list = page.locator('#evalLedgerList');
+  await expect.poll(() => list.innerText()).toMatch(/服务水平 [A-F]/);
+  const own = /服务水平 ([A-F]) 级(（.+流量）)?/.exec(await list.innerText())!;
+  const now = await page.evaluate(() => qv.qvServiceLevel(qv.spotLedgerFind('民生路')!));
+  return [`${own[1]}${own[2] ?? ''}`, now];
+}
+
+test('who counts a peak once more is judged by that, also where it is too much to be timed', async ({
+  open,
+}) => {
+  const { page } = await open({ before: (p) => p.clock.install({ time: '2026-03-04T08:00+08:00' }) });
+  await page.evaluate(() => {
+    qv.spotEnsure().name = '民生路';
+    qv.spotLedgerSave();
+  });
+  const peak = { schName: '早高峰', schStart: '07:00', schEnd: '09:00' };
+  await file(page, [1000, 1000], peak);
+  expect(await judged(page)).toEqual(['E（早高峰流量）', 'E（早高峰流量）']);
+  await file(page, [600, 200], peak);
+  expect(await page.locator('#toastMsg').textContent()).toContain('已新增时段方案：早高峰（2）');
+  expect(await judged(page)).toEqual(['B（早高峰（2）流量）', 'B（早高峰（2）流量）']);
+  await file(page, [1500, 1500], peak);
+  expect(await judged(page)).toEqual(['F（早高峰（3）流量）', 'F（早高峰（3）流量）']);
+  expect(await page.evaluate(() => qv.archRunningName(qv.spotLedgerFind('民生路')!))).toBe('早高峰（2）');
+});
+
+test('two plans of one name, of which an earlier version has told one alone, are judged alike before and after they are opened', async ({
+  open,
+}) => {
+  const hours = { name: '早高峰', start: '07:00', end: '09:00', days: 'all' };
+  const plan = (id: string, q: number, issuedAt: number) => {
+    const snapshot = spotDefault();
+    snapshot.arms.N.lanes[1].q = q;
+    return { ...hours, id, C: 90, source: 'self', los: 'B', snapshot, issuedAt, fromNew: true };
+  };
+  const entry = (id: string, second: object) => ({
+    ...{ id, name: id, plan: spotDefault(), tplSeeded: true },
+    periods: [{ ...hours, id: 'SC1_N' }],
+    periodFlow: { 早高峰: { 'N.T': 400 } },
+    schemes: [
+      { ...plan('SC1_N', 250, 1), fromPeriod: true },
+      { ...plan('SC2_N', 900, 2), ...second },
+    ],
+  });
+  const spotLedger = [entry('甲路口', {}), entry('乙路口', { start: '07:30', end: '08:30' })];
+  const { page } = await open({
+    work: { spotLedger },
+    before: (p) => p.clock.install({ time: '2026-03-04T08:00+08:00' }),
+  });
+  const told = (name: string) =>
+    page.evaluate((id) => {
+      const entry = qv.spotLedgerFind(id)!;
+      const textOf = (place: string) => document.querySelector<HTMLElement>(place)!.innerText;
+      qv.archiveOpenDetail(id);
+      const chart =
+        textOf('#archDetailPeriod') + document.getElementById('archDetailPeriodFlow')!.textContent;
+      qv.qvCloseModal('archDetailModal');
+      qv.spotLedgerView(id);
+      const lanes = textOf('.entry-view').split('进口车道与流量')[1].split('时段配时档案')[0];
+      qv.qvCloseModal('qvLedgerViewModal');
+      return [qv.qvServiceLevel(entry), qv.qvFaresNow(entry)!.design.arms.N.lanes[1].q, chart, lanes];
+    }, name);
+  for (const { id } of spotLedger) {
+    const before = await told(id);
+    expect(before.slice(0, 2)).toEqual([expect.stringContaining('早高峰（2）'), 900]);
+    await page.evaluate((id) => {
+      qv.switchTab('archive');
+      qv.archiveOpenTiming(id);
+    }, id);
+    await page.locator('#archiveTimingModal').getByRole('button', { name: '取消' }).click();
+    expect(await page.evaluate((id) => qv.spotLedgerFind(id)!.periods!.length, id)).toBe(2);
+    expect(await told(id)).toEqual(before);
+  }
+});
+
 test('traffic that is typed for an imported plan judges what that runs, and so does that of an earlier version’s plan', async ({
   open,
 }) => {

@@ -51,10 +51,11 @@ const OWN_FLOWS = '路口设计';
  * the period at this moment.
  */
 export function followedName(entry: ArchiveEntry): string {
-  const names = chartNames(entry);
-  const running = [qv.archRunningScheme(entry)?.name, planAt({ schemes: entry.schemes }, null).name];
+  const tied = withPlansTied(entry);
+  const { periods, schemes } = tied;
+  const names = chartNames(tied);
+  const running = [qv.archRunningScheme(tied)?.name, planAt({ schemes }, null).name];
   const named = running.find((name) => name && names.includes(name));
-  const { periods } = withPlansTied(entry);
   if (named || !periods?.length) return named ?? names[0];
   return periodCovering(periods)?.name || OWN_FLOWS;
 }

@@ -11,6 +11,7 @@ import { entryById } from '../entries/entry-lookup.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodPlanOf } from '../periods/period-plan.ts';
 import { qvSchemeNormalize, windowDays } from '../schemes/schemes.ts';
+import { withPlansTied } from '../sync/filed-plans.ts';
 import { followedName } from './detail-view.ts';
 import { followEntryIn } from './follow-entry.ts';
 
@@ -22,8 +23,9 @@ const LANE_NAMES: ReadonlyMap<LaneType, string> = new Map(
 );
 
 function approaches(entry: ArchiveEntry): Markup | false {
-  const period = entry.periods?.find(({ name }) => name === followedName(entry));
-  const plan = period ? archPeriodPlanOf(entry, period) : entry.plan;
+  const tied = withPlansTied(entry);
+  const period = tied.periods?.find(({ name }) => name === followedName(tied));
+  const plan = period ? archPeriodPlanOf(tied, period) : entry.plan;
   const arms = plan?.type === 'custom' ? [] : archPeriodArmList(plan);
   const rows = arms
     .filter(({ arm }) => arm.lanes?.length)

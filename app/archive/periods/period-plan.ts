@@ -34,7 +34,9 @@ export function planOfPeriod(
   const named = schemes.filter((s) => s.name?.trim() === name && !isOther(s));
   named.sort((a, b) => Number(!!b.fromPeriod) - Number(!!a.fromPeriod));
   const bearers = periods.filter((p) => !p.noScheme && p.name.trim() === name);
-  return named[Math.max(0, bearers.indexOf(period))];
+  // That of a deleted period bears its name until the save, when another may have taken that.
+  const madeWith = bearers.length < 2 && named.find(({ id }) => id && id === period.id);
+  return madeWith || named[Math.max(0, bearers.indexOf(period))];
 }
 
 /** How the saved lanes of an approach share its traffic, if they still are today's and carry as much. */

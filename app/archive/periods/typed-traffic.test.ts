@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import { closeRoad } from '../../core/junction/open-turns.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
-import type { ArchiveEntry, TypedTraffic } from '../../core/model/archive.ts';
+import type { ArchiveEntry, TimingScheme, TypedTraffic } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { figuresOf, trafficOf } from '../entries/entry-figures.ts';
 import { schemeTiming } from '../schemes/period-schemes.ts';
@@ -154,6 +154,44 @@ test.each([
   entry.plan!.arms.N.lanes[1].q += 100;
   notingPlans(entry, () => tiePlans(entry));
   expect(judgingPeriod(entry)?.name).toBe(judges);
+});
+
+/** Files plans one after another by ＋ 存为新时段方案, each with so much more from the north than the junction has. */
+function fileAll(entry: ArchiveEntry, plans: readonly (Partial<TimingScheme> & { more: number })[]): void {
+  for (const [i, { more, ...window }] of plans.entries()) {
+    const design = structuredClone(entry.plan!);
+    design.arms.N.lanes[1].q += more;
+    const timing = schemeTiming(design, solveAsSet(design));
+    const hours = { start: '07:00', end: '09:00', days: 'all' as const, fromNew: true, issuedAt: i + 1 };
+    entry.schemes = [...(entry.schemes ?? []), { ...timing, ...hours, ...window, id: `SC${i}_N` }];
+    notingPlans(entry, () => tiePlans(entry));
+  }
+}
+
+const typed = spotDefault();
+typed.arms.N.lanes[1].q = 500;
+const peak = { name: '早高峰', more: 300 };
+
+test.each([
+  ['the second a recount', [peak, { ...peak, more: 200 }], '早高峰（2）'],
+  [
+    'the second with the end of the day written otherwise',
+    ['23:59', '00:00'].map((end) => ({ ...peak, end })),
+    '早高峰（2）',
+  ],
+  ['the second with traffic beyond capacity', [peak, { ...peak, more: 9000 }], '早高峰（2）'],
+  ['the second for other hours', [peak, { ...peak, more: 200, start: '17:00', end: '19:00' }], '早高峰'],
+  ['the second for other days', [peak, { ...peak, more: 200, days: 'workday' as const }], '早高峰'],
+])('two plans are filed under one name, %s', (_, plans, judges) => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: structuredClone(typed) };
+  fileAll(entry, plans);
+  expect(judgingPeriod(entry)?.name).toBe(judges);
+});
+
+test('a plan that was filed without typing anything leaves the traffic that was typed for its hours', () => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', autoFromLine: '甲路', plan: spotDefault() };
+  fileAll(entry, [peak, { ...peak, more: 0 }]);
+  expect(judgingPeriod(entry)?.name).toBe('早高峰');
 });
 
 test.each([{}, { autoFromLine: '甲路' }])(

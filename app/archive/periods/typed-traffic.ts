@@ -8,9 +8,10 @@ import type { ArchiveEntry, ArchivePeriod, TypedTraffic } from '../../core/model
 import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
+import { hoursOf, qvSchemeWinKey } from '../schemes/windows.ts';
 import { archiveArmRefs, archPeriodArmList, hasLanes } from './approaches.ts';
 import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow, MOVEMENTS } from './flows.ts';
-import { archPeriodPlanOf } from './period-plan.ts';
+import { archPeriodPlanOf, planOfPeriod } from './period-plan.ts';
 
 type Flowing = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow' | 'schemes'>;
 
@@ -54,24 +55,54 @@ function isNew(plan: SpotDesign): boolean {
   );
 }
 
-/** The most that comes in a period of the day, as far as anybody has typed it. Periods without flows have the design's. */
-function busiest(entry: Flowing): { period: ArchivePeriod; totals: Totals } | undefined {
-  const isTold = !!entry.plan && !isNew(entry.plan);
+interface Typed {
+  period: ArchivePeriod;
+  totals: Totals;
+}
+
+/** Whether anybody has typed the traffic of the junction's own design. */
+const isToldIn = ({ plan }: Flowing): boolean => !!plan && !isNew(plan);
+
+/** What comes in the periods of the day, as far as anybody has typed it. Those without flows have the design's. */
+function typedIn(entry: Flowing, isTold = isToldIn(entry)): Typed[] {
   const untyped = isTold || !entry.plan ? [NEW] : [NEW, entry.plan];
-  const isTypedFor = (period: ArchivePeriod): boolean => {
-    const design = archPeriodPlanOf(entry, period);
-    return !!design && !isNew(design);
-  };
-  const known = (entry.periods ?? [])
+  return (entry.periods ?? [])
     .filter((period) => isTold || archPeriodHasFlow(entry, period))
     .map((period) => ({ period, totals: totalsOf(entry, period) }))
     .filter(({ totals }) =>
       untyped.every((design) => totals.some(([ref, total]) => total !== totalOf(design, ref))),
     );
-  const carried = ({ totals }: { totals: Totals }): number => sum(totals.map(([, total]) => total));
-  return known
+}
+
+/** The hours and days of a period, however they are written. */
+const timeOf = (period: ArchivePeriod): string =>
+  `${hoursOf(period)} ${qvSchemeWinKey({ ...period, start: '', end: '' })}`;
+
+/** Of periods for the same hours and days, the one whose traffic counts: that whose plan was issued last. */
+export function countedOf(entry: Flowing, period: ArchivePeriod): ArchivePeriod {
+  const time = timeOf(period);
+  const alike = (entry.periods ?? []).filter((own) => timeOf(own) === time);
+  if (alike.length < 2) return period;
+  const issuedAt = (own: ArchivePeriod): number => num(planOfPeriod(entry, own)?.issuedAt);
+  const typed = typedIn(entry).map(({ period }) => period);
+  const known = alike.filter((own) => typed.includes(own) && archPeriodHasFlow(entry, own));
+  return known.sort((a, b) => issuedAt(b) - issuedAt(a))[0] ?? period;
+}
+
+/** The most that comes in a period of the day. */
+function busiest(entry: Flowing): Typed | undefined {
+  const isTold = isToldIn(entry);
+  const isTypedFor = (period: ArchivePeriod): boolean => {
+    const design = archPeriodPlanOf(entry, period);
+    return !!design && !isNew(design);
+  };
+  const carried = ({ totals }: Typed): number => sum(totals.map(([, total]) => total));
+  return typedIn(entry, isTold)
     .toSorted((a, b) => carried(b) - carried(a))
-    .find((own) => carried(own) > 0 && (isTold || isTypedFor(own.period)));
+    .find(
+      (own) =>
+        carried(own) > 0 && countedOf(entry, own.period) === own.period && (isTold || isTypedFor(own.period)),
+    );
 }
 
 /** How much comes from each approach by a junction's design, and in each of its periods, to be compared. */

@@ -196,7 +196,9 @@ const operations = {
     byId('spotSchemeList')?.querySelector('.on')?.scrollIntoView({ block: 'nearest' });
     changed('design');
     if (found) qv.qvTellFollows(qv.spotOpenEntry()!);
-    const saved = `已新增时段方案：${scheme.name}（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end} · 现共 ${s.schemes.length} 套）`;
+    // Another period may bear the name that was typed.
+    const name = schemeOf(s, scheme.id)?.name;
+    const saved = `已新增时段方案：${name}（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end} · 现共 ${s.schemes.length} 套）`;
     qv.showToast([saved, ...notes].filter(Boolean).join('；'));
   },
 

@@ -253,6 +253,7 @@ export function qvSyncPeriodsToSchemes(
 ): number {
   if (!entry?.periods?.length) return 0;
   const taken = new Set<TimingScheme>();
+  const moved: TimingScheme[] = [];
   for (const period of entry.periods) {
     if (!period.name.trim() || period.noScheme) continue;
     if (!planOfPeriod(entry, period)) {
@@ -265,9 +266,12 @@ export function qvSyncPeriodsToSchemes(
     }
     const scheme = planOfPeriod(entry, period);
     if (!scheme) continue;
-    if (follow(entry, period, scheme) && saved) scheme.issuedAt = now;
+    if (follow(entry, period, scheme) && saved) moved.push(scheme);
     taken.add(scheme);
   }
+  // Of those for the same hours, the one that was issued last still runs.
+  moved.sort((a, b) => num(a.issuedAt) - num(b.issuedAt));
+  for (const [i, scheme] of moved.entries()) scheme.issuedAt = now + i;
   entry.schemes =
     entry.schemes?.filter((s) => !s.fromPeriod || s.fromNew || isForDates(s) || taken.has(s)) ?? [];
   if (!archManualScheme(entry)) delete entry.manualScheme;

@@ -6,7 +6,7 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { coverageOf } from '../periods/coverage.ts';
 import { archPeriodArmMoves, archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
-import { removePeriod, separatePeriods } from '../periods/period-edits.ts';
+import { removePeriod, renamePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { archiveEntryPeriods, archTimingSeed, newPeriod } from '../periods/periods.ts';
 import { judgingPeriod } from '../periods/typed-traffic.ts';
@@ -130,7 +130,7 @@ test('whoever only places an imported junction in the wizard leaves its plans as
   );
 });
 
-test('a plan takes the place of a period that nobody uses, and stands beside any other of its name', () => {
+test('a plan takes the place of a period that nobody uses, and gets a name and one of its own beside any other', () => {
   const usual = archiveEntryPeriods(junction()).map(({ name }) => name);
   const added = (entry: ArchiveEntry, plan: TimingScheme): string[] => {
     qvSyncPeriodsToSchemes(entry);
@@ -157,10 +157,16 @@ test('a plan takes the place of a period that nobody uses, and stands beside any
   archiveEntryPeriods(typed);
   typed.periodFlow = { 早高峰: { 'N.L': 9000, 'E.L': 9000 } };
   const beside = added(typed, peak());
-  expect([beside[0].slice(0, 9), beside.at(-1)]).toEqual(['早高峰 07:00', ran]);
+  const second = [`早高峰（2） 07:30 ${total}`, ran.replace('早高峰', '早高峰（2）')];
+  expect([beside[0].slice(0, 9), ...beside.slice(4)]).toEqual(['早高峰 07:00', ...second]);
 
-  const kept = imported('早高峰|7:00-9:00|all|C=90');
-  expect(added(kept, peak())).toEqual([`早高峰 07:00 ${own}`, '早高峰 all 07:00-09:00 90', ran]);
+  // Another imported plan bears the next name.
+  const kept = imported('早高峰|7:00-9:00|all|C=90 / 早高峰（2）|7:00-9:00|holiday|C=80');
+  expect(added(kept, peak())).toEqual([
+    `早高峰 07:00 ${own}`,
+    `早高峰（2） 07:00 ${own}`,
+    ...second.map((text) => text.replace('2', '3')),
+  ]);
   const untimed = imported('早高峰|7:00-9:00|all|');
   expect(added(untimed, peak())).toEqual([`早高峰 07:30 ${total}`, ran]);
 
@@ -249,6 +255,50 @@ test('a period that is deleted takes the plan along that was filed for it', () =
   look(entry);
   expect(entry.schemes!.map(({ name }) => name)).toEqual(['早高峰']);
   expect(entry.periods).toHaveLength(1);
+});
+
+/** Two counts of one peak have been filed, and the periods of both are in sight. */
+test.each<[what: string, edit: (entry: ArchiveEntry) => void, count: number]>([
+  [
+    'has got the name of the first one, which was deleted',
+    (entry) => {
+      removePeriod(entry, 0);
+      renamePeriod(entry, entry.periods![0], '早高峰');
+      savePeriods(entry);
+    },
+    1,
+  ],
+  [
+    'has got it in 编辑',
+    (entry) => {
+      const w = wizardOf(entry, '单点优化');
+      w.periods.shift();
+      w.periods[0].name = '早高峰';
+      writePeriods(entry, w);
+      qvSyncPeriodsToSchemes(entry, undefined, true);
+    },
+    1,
+  ],
+  [
+    'begins later, as the first one does',
+    (entry) => {
+      for (const period of entry.periods!) period.start = '07:45';
+      savePeriods(entry);
+    },
+    2,
+  ],
+])('a recount runs on when it %s', (_, edit, count) => {
+  const entry = junction(
+    [1.2, 0.8].map((share, i) => {
+      return { ...filed('早高峰', '07:30-09:30', share), id: `SC${i}_N`, issuedAt: i + 1 };
+    }),
+  );
+  look(entry);
+  edit(entry);
+  expect(entry.schemes!.filter(({ name }) => name!.startsWith('早高峰'))).toHaveLength(count);
+  expect(planAt(entry, null, new Date('2026-03-04T08:00')).scheme?.id).toBe('SC1_N');
+  const period = entry.periods!.find(({ id }) => id === 'SC1_N')!;
+  expect(planOfPeriod(entry, period)?.id).toBe('SC1_N');
 });
 
 test('a plan that an earlier version has given to an empty period gets its traffic back', () => {

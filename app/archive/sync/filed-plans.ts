@@ -2,6 +2,7 @@
  * The traffic of a junction's day is that of its periods. A plan of its own that somebody has filed by hand, or that the
  * workbook has brought, gets a period of its name, which takes over what the plan was made for.
  */
+import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { keptApproaches } from '../periods/approaches.ts';
@@ -58,8 +59,8 @@ export function isUsed(entry: ArchiveEntry, period: ArchivePeriod): boolean {
 }
 
 /**
- * Ties each of the junction's own plans to a period of its name. Where that is in use, the plan stands beside it; an empty one
- * gives way.
+ * Ties each of the junction's own plans to a period of its name. An empty one gives way; where one is in use, a plan that was
+ * filed by hand gets another name and a period beside it.
  */
 export function tiePlans(entry: ArchiveEntry): void {
   regainTraffic(entry);
@@ -75,18 +76,27 @@ export function tiePlans(entry: ArchiveEntry): void {
     const design = ownDesignOf(plan, entry);
     if (!design) continue;
     const { periods } = entry;
-    const name = plan.name!;
-    const named = periods.filter((period) => period.name.trim() === name.trim());
+    const named = periods.filter((period) => period.name.trim() === plan.name!.trim());
     // Flows are kept by name: only plans without any can have periods of one name.
     const isOther = (period: ArchivePeriod): boolean => !made.has(period) || archPeriodHasFlow(entry, period);
-    const former = hasTraffic(plan) ? named : named.filter(isOther);
-    if (former.some((period) => isUsed(entry, period))) continue;
-
+    let former = hasTraffic(plan) ? named : named.filter(isOther);
+    if (former.some((period) => isUsed(entry, period))) {
+      if (!plan.fromNew) continue;
+      const taken = [...periods, ...entry.schemes!].map((own) => own.name?.trim() ?? '');
+      plan.name = freeName(plan.name!.trim(), new Set(taken));
+      former = [];
+    }
     const untimed = former.map((period) => ownPlanOf(entry, period));
     entry.schemes = entry.schemes!.filter((own) => !untimed.includes(own));
     for (const period of former) delete entry.periodFlow?.[period.name];
     const { start, end, days = 'all', startDate = '', endDate = '' } = plan;
-    const period = { ...newPeriod(name, start, end), days, startDate, endDate, id: archSchemeKey(plan) };
+    const period = {
+      ...newPeriod(plan.name!, start, end),
+      days,
+      startDate,
+      endDate,
+      id: archSchemeKey(plan),
+    };
     settleTimes(period);
     archTimingSeed(period, design);
     takePlan(entry, period, plan, design);
@@ -97,7 +107,7 @@ export function tiePlans(entry: ArchiveEntry): void {
   }
 }
 
-/** Those of earlier versions wait until somebody opens their entry, and a plan of a name in use until that is free. */
+/** Those of earlier versions wait until somebody opens their entry. */
 const someWait = (entry: ArchiveEntry): boolean =>
   !!entry.schemes?.some(
     ({ name = '', fromNew, fromPeriod }) => fromNew && !(fromPeriod && archPeriodHasFlow(entry, { name })),

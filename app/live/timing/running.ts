@@ -8,8 +8,8 @@ import { isForeign } from '../../archive/entries/own-entries.ts';
 import { hasLanes } from '../../archive/periods/approaches.ts';
 import { archPeriodHasFlow } from '../../archive/periods/flows.ts';
 import { archNormPhaseList } from '../../archive/periods/period-phases.ts';
-import { hasTraffic } from '../../archive/periods/typed-traffic.ts';
-import { isOutdated } from '../../archive/schemes/period-schemes.ts';
+import { countedOf, hasTraffic } from '../../archive/periods/typed-traffic.ts';
+import { isOutdated, madeFor } from '../../archive/schemes/period-schemes.ts';
 import {
   type GoverningLine,
   governingLine,
@@ -117,12 +117,13 @@ function judged(design: SpotDesign, { phases, C }: PhaseTiming): HcmResult {
 
 /**
  * The periods whose traffic a junction may have at a moment: that which the clock says, and that of the plan which runs by it.
- * Where somebody has filed the plan by hand, its own comes first.
+ * Where somebody has filed the plan by hand, its own comes first. It may have another name in the entry with its plans tied.
  */
 function periodsMet(entry: ArchiveEntry, { scheme, pinned }: RunningPlan, at: Date): ArchivePeriod[] {
-  const own = scheme && !pinned ? periodOf(entry, scheme) : undefined;
+  const own = scheme && !pinned ? (madeFor(entry, scheme) ?? periodOf(entry, scheme)) : undefined;
   const covering = periodCovering(entry.periods, at);
-  return (scheme?.fromNew ? [own, covering] : [covering, own]).filter((period) => !!period);
+  const met = scheme?.fromNew ? [own, covering] : [covering, own];
+  return met.flatMap((period) => (period ? countedOf(entry, period) : []));
 }
 
 interface TimedLine extends GoverningLine {
