@@ -241,6 +241,39 @@ test('who counts a peak once more is judged by that, also where it is too much t
   expect(await page.evaluate(() => qv.archRunningName(qv.spotLedgerFind('民生路')!))).toBe('早高峰（2）');
 });
 
+test('a holiday’s traffic judges a junction on its dates, and its own on all others', {
+  timeout: 60_000,
+}, async ({ open }) => {
+  const { page } = await open({ before: (p) => p.clock.install({ time: '2026-01-14T10:00+08:00' }) });
+  await page.evaluate(() => {
+    const s = qv.spotEnsure();
+    s.name = '民生路';
+    s.arms.N.lanes[1].q = 333;
+    qv.spotLedgerSave();
+  });
+  const dates = { schDays: 'custom', schStartDate: '2026-02-06', schEndDate: '2026-02-12' };
+  await file(page, [1000, 1000], { schName: '春节', schStart: '00:00', schEnd: '23:59', ...dates });
+  const own = ['B', 'B'];
+  const holiday = ['E（春节流量）', 'E（春节流量）'];
+  for (const [day, levels] of [
+    ['2026-01-14T10:01', own],
+    ['2026-02-08T10:02', holiday],
+    ['2026-03-08T10:03', own],
+  ] as const) {
+    await page.clock.setSystemTime(new Date(`${day}+08:00`));
+    await page.clock.runFor(2000);
+    expect([day, ...(await judged(page))]).toEqual([day, ...levels]);
+    await page.evaluate(() => {
+      qv.switchTab('monitor');
+      qv.renderOptimizeReminder();
+    });
+    const reminder = page.locator('#congestionList');
+    await expect
+      .poll(() => reminder.innerText())
+      .toContain(levels === own ? '暂无待优化项' : '春节服务水平 E');
+  }
+});
+
 test('two plans of one name, of which an earlier version has told one alone, are judged alike before and after they are opened', async ({
   open,
 }) => {

@@ -1,5 +1,5 @@
 /** Whose traffic judges a junction: what was typed last, and nothing that only follows from its lanes. */
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import { closeRoad } from '../../core/junction/open-turns.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
@@ -8,7 +8,7 @@ import type { SpotDesign } from '../../core/model/spot.ts';
 import { figuresOf, trafficOf } from '../entries/entry-figures.ts';
 import { schemeTiming } from '../schemes/period-schemes.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
-import { editPeriod, takeLanes, writePeriod } from '../sync/period-write-back.ts';
+import { editPeriod, savePeriods, takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from './flows.ts';
 import { designOfPeriod } from './period-plan.ts';
 import { archivePeriodsDefault, newPeriod } from './periods.ts';
@@ -192,6 +192,47 @@ test('a plan that was filed without typing anything leaves the traffic that was 
   const entry: ArchiveEntry = { id: '1', name: '甲', autoFromLine: '甲路', plan: spotDefault() };
   fileAll(entry, [peak, { ...peak, more: 0 }]);
   expect(judgingPeriod(entry)?.name).toBe('早高峰');
+});
+
+const holiday = {
+  ...{ name: '春节', more: 900, days: 'custom' as const },
+  ...{ startDate: '2026-02-06', endDate: '2026-02-12' },
+};
+const night = { name: '夜间', more: -400, start: '22:00', end: '06:00' };
+
+test.each<
+  [what: string, fields: Partial<ArchiveEntry>, plans: Parameters<typeof fileAll>[1], judges: string[]]
+>([
+  ['traffic of its own', {}, [holiday], ['', '春节', '']],
+  ['traffic of its own, and less at night', {}, [night, holiday, night], ['', '春节', '']],
+  ['a busier peak than its own', {}, [peak, holiday], ['早高峰', '春节', '早高峰']],
+  ['a peak that is filed later', {}, [holiday, peak], ['早高峰', '春节', '早高峰']],
+  [
+    'a plan for this year',
+    {},
+    [{ ...holiday, startDate: '2026-01-01', endDate: '' }],
+    ['春节', '春节', '春节'],
+  ],
+  ['no other traffic', { autoFromLine: '甲路', plan: spotDefault() }, [holiday], ['春节', '春节', '春节']],
+])('a holiday’s traffic judges on its dates, beside %s', (_, fields, plans, judges) => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: structuredClone(typed), ...fields };
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ now: new Date('2026-01-14T10:00') });
+  fileAll(entry, plans);
+  const found = ['2026-01-14', '2026-02-08', '2026-03-08'].map((day) => {
+    vi.setSystemTime(new Date(`${day}T10:00`));
+    return judgingPeriod(entry)?.name ?? '';
+  });
+  expect(found).toEqual(judges);
+});
+
+test('a trial’s traffic judges on all days once its period is for all', () => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: structuredClone(typed) };
+  fileAll(entry, [{ ...holiday, name: '试运行', startDate: '2020-02-06', endDate: '2020-02-12' }]);
+  expect(judgingPeriod(entry)).toBeUndefined();
+  entry.periods![0].days = 'all';
+  savePeriods(entry);
+  expect(judgingPeriod(entry)?.name).toBe('试运行');
 });
 
 test.each([{}, { autoFromLine: '甲路' }])(

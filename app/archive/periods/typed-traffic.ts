@@ -8,7 +8,7 @@ import type { ArchiveEntry, ArchivePeriod, TypedTraffic } from '../../core/model
 import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
-import { hoursOf, qvSchemeWinKey } from '../schemes/windows.ts';
+import { countsOn, dayRank, hoursOf, qvSchemeWinKey } from '../schemes/windows.ts';
 import { archiveArmRefs, archPeriodArmList, hasLanes } from './approaches.ts';
 import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow, MOVEMENTS } from './flows.ts';
 import { archPeriodPlanOf, planOfPeriod } from './period-plan.ts';
@@ -89,8 +89,14 @@ export function countedOf(entry: Flowing, period: ArchivePeriod): ArchivePeriod 
   return known.sort((a, b) => issuedAt(b) - issuedAt(a))[0] ?? period;
 }
 
-/** The most that comes in a period of the day. */
-function busiest(entry: Flowing): Typed | undefined {
+/** Whether a period holds on others than certain dates. */
+const isUsual = (period: Partial<ArchivePeriod>): boolean => dayRank(period) > 0;
+
+/** The most that comes in a period of the day, of those that `mayCount`. */
+function busiest(
+  entry: Flowing,
+  mayCount: (period: ArchivePeriod) => boolean = () => true,
+): Typed | undefined {
   const isTold = isToldIn(entry);
   const isTypedFor = (period: ArchivePeriod): boolean => {
     const design = archPeriodPlanOf(entry, period);
@@ -101,7 +107,10 @@ function busiest(entry: Flowing): Typed | undefined {
     .toSorted((a, b) => carried(b) - carried(a))
     .find(
       (own) =>
-        carried(own) > 0 && countedOf(entry, own.period) === own.period && (isTold || isTypedFor(own.period)),
+        carried(own) > 0 &&
+        mayCount(own.period) &&
+        countedOf(entry, own.period) === own.period &&
+        (isTold || isTypedFor(own.period)),
     );
 }
 
@@ -126,13 +135,21 @@ export function hasTraffic(entry: ArchiveEntry): boolean {
   return isDrawn(entry) && (isTold || !isNew(entry.plan!));
 }
 
-/** The period whose traffic judges a junction; nothing where its own design's does, or nobody has entered any. */
+/** Whether a junction's own traffic was typed after that of its usual periods, or of all while one for certain dates counts. */
+function isOwnLast({ plan, typedLast }: ArchiveEntry, isOnDates = false): boolean {
+  const last = (!isOnDates && typedLast?.usually) || typedLast?.for;
+  return last ? last === 'design' : isToldIn({ plan });
+}
+
+/** The period whose traffic judges a junction today; nothing where its own design's does, or nobody has entered any. */
 export function judgingPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
   const { plan, typedLast } = entry;
   if (!hasLanes(plan)) return undefined;
-  const isOwn = typedLast ? typedLast.for === 'design' : !isNew(plan);
-  if (isOwn && hasTraffic(entry)) return undefined;
-  const period = busiest(entry)?.period;
+  const today = () => busiest(entry, (period) => countsOn(period))?.period;
+  const isOnDates = !!typedLast?.usually && !isUsual(today() ?? {});
+  if (isOwnLast(entry, isOnDates) && hasTraffic(entry)) return undefined;
+  // Traffic for certain dates only is better than none.
+  const period = today() ?? (hasTraffic(entry) ? undefined : busiest(entry)?.period);
   // Periods without flows take over those of the design.
   return period && archPeriodHasFlow(entry, period) ? period : undefined;
 }
@@ -141,11 +158,20 @@ export function noteTyped(entry: ArchiveEntry, what: TypedTraffic['for']): void 
   entry.typedLast = { for: what, at: localDateTime(new Date(serviceTime())) };
 }
 
-/** Carries out an edit of periods, and notes when it changes how much traffic there is in the busiest. */
-export function notingPeriods(entry: ArchiveEntry, edit: () => void): void {
-  const before = busiest(entry)?.totals;
+/**
+ * Carries out an edit of periods, and notes when it changes how much traffic there is in the busiest, if that is no less than
+ * `least`. What is typed for certain dates leaves open who judges on all others.
+ */
+export function notingPeriods(entry: ArchiveEntry, edit: () => void, least = 0): void {
+  const most = () => [isUsual, undefined].map((mayCount) => busiest(entry, mayCount)?.totals);
+  const before = most();
+  const usually = isOwnLast(entry) ? 'design' : 'periods';
   edit();
-  if (!same(before, busiest(entry)?.totals)) noteTyped(entry, 'periods');
+  const [isChanged, isChangedOnDates] = most().map(
+    (totals, i) => !same(totals, before[i]) && sum((totals ?? []).map(([, total]) => total)) >= least,
+  );
+  if (isChanged || isChangedOnDates) noteTyped(entry, 'periods');
+  if (!isChanged && isChangedOnDates) entry.typedLast!.usually = usually;
 }
 
 /**
@@ -172,9 +198,6 @@ export function noteDesign(entry: ArchiveEntry, former: SpotDesign, design: Spot
  * judges on while more was typed there.
  */
 export function notingPlans(entry: ArchiveEntry, tie: () => void): void {
-  const { plan, typedLast } = entry;
-  notingPeriods(entry, tie);
-  const most = sum((busiest(entry)?.totals ?? []).map(([, total]) => total));
-  const isLess = !!plan && !isNew(plan) && most < sum(armRefs(plan).map((ref) => totalOf(plan, ref)));
-  if (isLess) entry.typedLast = typedLast;
+  const { plan } = entry;
+  notingPeriods(entry, tie, plan && !isNew(plan) ? sum(armRefs(plan).map((ref) => totalOf(plan, ref))) : 0);
 }

@@ -18,7 +18,7 @@ import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-
 import { newPeriod } from '../periods/periods.ts';
 import { archManualScheme, archSchemeKey } from './running.ts';
 import { issueTime, ownScheme, planText, qvPeriodWindow, schemeSnapshot } from './schemes.ts';
-import { hoursOf, isForDates } from './windows.ts';
+import { dayRank, hoursOf, isForDates } from './windows.ts';
 
 /** What the lanes of a design carry, pcu/h. */
 export function qvPlanFlowTotal(design: SpotDesign | null | undefined): number {
@@ -171,6 +171,8 @@ function follow(entry: ArchiveEntry, period: ArchivePeriod, scheme: TimingScheme
   const moved =
     !same(hoursOf(scheme), hoursOf(window)) ||
     (['days', 'startDate', 'endDate'] as const).some((key) => scheme[key] !== window[key]);
+  // What was typed for certain dates alone is for others, too, from now on.
+  if (!dayRank(scheme) && dayRank(window)) delete entry.typedLast?.usually;
   // It may be the one that every junction begins with.
   delete scheme.fromTemplate;
   Object.assign(scheme, window, {

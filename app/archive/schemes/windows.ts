@@ -148,6 +148,10 @@ export function dayRank({ dateMode, days }: SchemeWindow): number {
   return mode === 'workday' || mode === 'holiday' ? 1 : 2;
 }
 
+/** Whether a window counts on a day: one for certain dates does only on those, any other one always. */
+export const countsOn = (w: SchemeWindow, day = new Date()): boolean =>
+  dayRank(w) > 0 || spotSchemeDaysOk(w, day);
+
 const DAY_LABELS = { workday: '工作日', holiday: '节假日' } as const;
 
 /** Chosen days, those in a row as one span. */

@@ -110,6 +110,8 @@ export type PeriodFlow = Record<string, number | string | null>;
 export interface TypedTraffic {
   for: 'periods' | 'design';
   at: string;
+  /** Where that was for certain dates only: what was typed last for all others. */
+  usually?: 'periods' | 'design';
 }
 
 /** The scheme that runs whatever the clock says. */

@@ -29,7 +29,7 @@ import { withoutArterial } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond, resultInSlices } from '../../core/kit/time.ts';
-import { heedRecords, outdated, settle } from '../../core/kit/views.ts';
+import { arrived, heedRecords, outdated, settle } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
@@ -292,11 +292,13 @@ function* findOther(before: Date, now: Date): Generator<void, boolean> {
   return false;
 }
 
-/** Views that tell what runs now are drawn anew when a minute brings another plan to one of the junctions. */
+/** Views that tell what runs now are drawn anew when a minute brings another plan to one of the junctions, or another day. */
 async function followClock(): Promise<void> {
   const [before, now] = [toldAt, new Date()];
   toldAt = now;
-  if (!(await resultInSlices(findOther(before, now)))) return;
+  // That may have other traffic, which all have to look up anew.
+  if (before.toDateString() !== now.toDateString()) arrived('archive');
+  else if (!(await resultInSlices(findOther(before, now)))) return;
   noteWaves();
   outdated('moment');
   settle();

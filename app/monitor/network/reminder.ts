@@ -1,6 +1,7 @@
 /** What needs optimising in the city scope: arterials with a narrow green wave, junctions without good timing. */
 import { evaluating, gradeOfDesign, gradeOfPlan } from '../../archive/entries/entry-figures.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
+import { countsOn } from '../../archive/schemes/windows.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -69,13 +70,13 @@ const isWeak = (grade: string): boolean => grade === 'E' || grade === 'F';
 /** The plan of a period, or one that somebody has filed, that serves its traffic badly, where the junction times itself. */
 function weakPlan(entry: ArchiveEntry): TimingScheme | undefined {
   const isIts = ({ fromPeriod, fromNew }: TimingScheme): boolean => !!(fromPeriod || fromNew);
-  const weak = entry.schemes?.find((scheme) => isIts(scheme) && isWeak(gradeOfPlan(scheme)));
+  const weak = entry.schemes?.find((own) => isIts(own) && countsOn(own) && isWeak(gradeOfPlan(own)));
   return weak && qv.qvRunsNow(entry).by !== 'arterial' ? weak : undefined;
 }
 
 /** Whether every period has a plan that serves it well. The entry's own level is that of the design it was made with. */
 function areWellTimed(entry: ArchiveEntry): boolean {
-  const { periods = [] } = entry;
+  const periods = (entry.periods ?? []).filter((period) => countsOn(period));
   const isWell = (period: ArchivePeriod): boolean => {
     const plan = planOfPeriod(entry, period);
     return !period.outdated && !!plan?.los && !isWeak(gradeOfPlan(plan));
