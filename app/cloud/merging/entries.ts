@@ -146,7 +146,13 @@ function unitsOf(entries: Sides<ArchiveEntry>): Sides<Map<ArchivePeriod, Unit>> 
   // The same on all machines.
   const order = entries.prefers === 'mine' ? [mine, theirs] : [theirs, mine];
   const added = order.map((periods) => periods.filter((period) => !former.has(period)));
-  for (const [period, other] of periodsIn(added[0], added[1])) former.set(period, other);
+  const plans = [entries.mine, entries.theirs].flatMap(({ schemes = [] }) => schemes);
+  const filed = new Set(plans.flatMap((plan) => (plan.fromNew ? archSchemeKey(plan) : [])));
+  for (const [period, other] of periodsIn(added[0], added[1])) {
+    // A plan that somebody has filed on each machine is two, also for the same hours.
+    const areTwo = period.id !== other.id && [period, other].every(({ id = '' }) => filed.has(id));
+    if (!areTwo) former.set(period, other);
+  }
   const unitOf = (entry: ArchiveEntry, period: ArchivePeriod, key: string): Unit => {
     const { name } = period;
     return { key, name, period, flows: entry.periodFlow?.[name], plan: planOfPeriod(entry, period) };

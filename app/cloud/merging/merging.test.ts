@@ -286,6 +286,24 @@ test('plans that were filed on one machine stay beside what was filed or entered
   }
 });
 
+test('two machines that count one peak once more file two plans', () => {
+  const base = read(junction());
+  const [early, late] = [101, 102].map((flow) => {
+    const entry = structuredClone(base);
+    const design = structuredClone(entry.plan!);
+    design.arms.N.lanes[0].q = flow;
+    const timing = schemeTiming(design, solveAsSet(design));
+    const window = { name: '早高峰', start: '07:00', end: '09:00' };
+    entry.schemes!.push({ ...timing, ...window, id: `SC${flow}_N`, fromNew: true, source: 'self' });
+    tiePlans(entry);
+    return read(entry);
+  });
+  const merged = merge('point', base, early, late);
+  const added = merged.periods!.slice(base.periods!.length);
+  expect(added.map((period) => archPeriodArmMoves(merged, period, 'N').L).toSorted()).toEqual([101, 102]);
+  expect(added.map((period) => planOfPeriod(merged, period)?.id).toSorted()).toEqual(['SC101_N', 'SC102_N']);
+});
+
 test('the only plan that was filed stays deleted, also where another machine has timed the junction anew', () => {
   const { periods, periodFlow, schemes, ...rest } = junction();
   const filed = {
