@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test } from './support.ts';
+import { atRest, expect, test } from './support.ts';
 
 declare const qv: Registry;
 
@@ -215,6 +215,61 @@ test('what an account holds stays its own, whoever else has it and whatever the 
   await expect.poll(renamed, { timeout: 20_000 }).toBe(true);
   await li.page.evaluate(() => qv.renderArchiveTab());
   expect(await edits(li.page)).toBe(1);
+});
+
+test('two who open each other’s files both have all junctions, each once, on all their computers', {
+  timeout: 200_000,
+}, async ({ open }) => {
+  const counted = (id: string, name: string, q: number) => {
+    const plan = spotDefault();
+    plan.arms.N.lanes[1].q = q;
+    return { ...junction(id, name), plan: { ...plan, name } };
+  };
+  const boss = await open({
+    work: { lines: [], spotLedger: [counted('SL1', '东门路口', 310), counted('SL2', '西门路口', 320)] },
+  });
+  await sent(boss.page);
+  await boss.page.evaluate(() => qv.qvDataSync.toggleShare('SL2'));
+  const account = { id: 'u_2', username: 'li', role: 'user' } as const;
+  const li = await open({
+    ...{ beside: boss, account },
+    work: { lines: [], spotLedger: [counted('SL3', '南门路口', 330)] },
+  });
+  await sent(li.page);
+  /** The user's own junctions with their traffic, and the names of others'. */
+  const listed = async ({ page }: typeof li) => {
+    await read(page);
+    return page.evaluate(() =>
+      qv.state.spotLedger
+        .map(({ id, name, plan, __sharedRef, __shared }) =>
+          __sharedRef ? name : `${id} ${plan?.arms.N.lanes[1].q}${__shared ? ' 已共享' : ''}`,
+        )
+        .sort(),
+    );
+  };
+  const [east, west, south] = ['SL1 310', 'SL2 320', 'SL3 330'];
+  await expect.poll(() => listed(li)).toEqual([south, '东门路口', '西门路口']);
+  await expect.poll(() => listed(boss)).toEqual([east, `${west} 已共享`, '南门路口']);
+
+  const write = async ({ page }: typeof li) => {
+    const download = page.waitForEvent('download');
+    await page.getByRole('button', { name: '导出配置' }).click();
+    return (await download).path();
+  };
+  const files = [await write(li), await write(boss)];
+  for (const [i, { page }] of [boss, li].entries()) {
+    page.once('dialog', (dialog) => dialog.accept());
+    const chooser = page.waitForEvent('filechooser');
+    await page.getByRole('button', { name: '打开文件' }).click();
+    await (await chooser).setFiles(files[i]);
+    await expect.poll(() => page.textContent('#toastMsg')).toContain('配置已加载');
+    await expect.poll(() => atRest(() => page.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+  }
+  await boss.page.reload();
+  const homes = [await open({ beside: boss, work: null }), await open({ beside: boss, account, work: null })];
+  for (const machine of [boss, homes[0]])
+    await expect.poll(() => listed(machine)).toEqual([east, `${west} 已共享`, south]);
+  for (const machine of [li, homes[1]]) await expect.poll(() => listed(machine)).toEqual([east, west, south]);
 });
 
 test('of the junctions that everybody begins with, a shared one reaches colleagues and a deleted one stays away', {

@@ -193,14 +193,26 @@ test('a file asks for whatever it would replace, and leaves alone what it does n
   expect(await page.evaluate(() => qv.spotEnsure().carms)).toHaveLength(1);
 });
 
-test('what colleagues have shared with a file’s writer is there where nobody knows them', async ({
+test('a file gives its user what was his under any name and what strangers have shared, and nothing of colleagues', async ({
   open,
 }) => {
   const { page } = await open({ work: { spotLedger: [] } });
+  await page.evaluate(async () => {
+    // A service that is new to the accounts knows no former names.
+    await qv.qvCloudPush();
+    const { users } = qv.state.__platform!;
+    users.push({ ...users[0], id: 'u_2', username: 'li', role: 'user' });
+    qv.qvRenameMark('u_1', '老测试员', '测试员');
+    qv.qvRenameMark('u_2', 'wang', 'li');
+    qv.savePlatform();
+    await qv.qvCloudPush();
+    await qv.qvCloudPull();
+  });
   const shared = (id: string, name: string, __srcOwner: string) => ({
     id: `SH_${id}`,
     name,
     C: 90,
+    ...{ __shared: true, __shareBy: __srcOwner, __creator: __srcOwner },
     __sharedRef: true,
     __srcId: id,
     __srcPk: `${__srcOwner}|point|${id}`,
@@ -208,16 +220,31 @@ test('what colleagues have shared with a file’s writer is there where nobody k
   });
   const spotLedger = [
     { id: 'SL1', name: '东门路口', C: 80 },
+    { id: 'SL5', name: '中门路口', C: 80 },
+    // As everybody has it.
+    { id: 'SL1763256600001', name: '南门路口', C: 80 },
+    // The user has made another junction of his: the writer's arterials still pass this one.
+    { id: 'SL1763256600002', name: '东南门路口', C: 80 },
+    shared('SL1763256600002', '西南门路口', '测试员'),
     shared('SL2', '西门路口', 'chen'),
     shared('SL3', '东门路口', 'chen'),
     shared('SL4', '南门路口', '测试员'),
+    shared('SL5', '北门路口', '老测试员'),
+    shared('SL6', '前门路口', 'li'),
+    shared('SL7', '后门路口', 'wang'),
   ];
   await choose(page, JSON.stringify({ ...WORK_STATE, spotLedger }));
   const own = () =>
     page.evaluate(() =>
-      qv.state.spotLedger.flatMap(({ id, name }) => (name.includes('门') ? [`${id} ${name}`] : [])),
+      qv.state.spotLedger.flatMap(({ id, name, __shareBy: by = '' }) =>
+        name.includes('门') ? [`${id} ${name} ${by}`] : [],
+      ),
     );
-  await expect.poll(own).toEqual(['SL1 东门路口', 'SL2 西门路口']);
+  const kept = ['SL1763256600002 西南门路口 测试员', 'SL4 南门路口 测试员', 'SL5 北门路口 测试员'];
+  const renumbered = ['中门路口', '东南门路口'].map((name) =>
+    expect.stringMatching(new RegExp(`^SL\\d{14,} ${name} $`)),
+  );
+  await expect.poll(own).toEqual([...kept, 'SL1 东门路口 ', ...renumbered, 'SL2 西门路口 ']);
 });
 
 test('a file that is none changes nothing', async ({ open }) => {

@@ -6,6 +6,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { adminKeys } from '../admin-keys.ts';
 import type { DataRow } from '../tables.ts';
+import { renamedDocument } from '../work/rows.ts';
 import { workHere } from '../work/work-here.ts';
 import {
   type CreatorGroup,
@@ -29,11 +30,10 @@ export function hideFor(account = hiddenBy): void {
   hiddenBy = account;
 }
 
-/** What tells of sharing, and of where a copy comes from. */
-export const MARKS = [
-  ...['__sharedRef', '__srcPk', '__srcOwner', '__srcName', '__srcLabel', '__srcId'],
-  ...['__shared', '__shareBy', '__shareAt'],
-] as const;
+/** What tells where a copy comes from. */
+const SOURCE_MARKS = ['__sharedRef', '__srcPk', '__srcOwner', '__srcName', '__srcLabel', '__srcId'] as const;
+/** That, and what tells of sharing. */
+export const MARKS = [...SOURCE_MARKS, '__shared', '__shareBy', '__shareAt'] as const;
 
 export const labelOf = (isAdmin: boolean): '示范' | '共享' => (isAdmin ? '示范' : '共享');
 
@@ -52,6 +52,13 @@ export const groupsNow = (): CreatorLookup => ({ get: groupOf });
 /** The account that an entry names as the one that made it, if any. */
 const namedCreator = ({ __sharedRef, __srcOwner, __srcPk, __creator }: ArchiveEntry): string =>
   qvArchNorm(__sharedRef ? __srcOwner || __srcPk || '#tpl' : __srcOwner || __creator);
+
+/** Accounts by all names that they have had. One that has gone to another account is that one's. */
+function accountsByName(): ReadonlyMap<string, string> {
+  const users = state.__platform?.users ?? [];
+  const former = users.flatMap(({ id }) => qv.qvFormerNames(id).map((username) => ({ id, username })));
+  return new Map([...former, ...users].map(({ id, username }) => [qvArchNorm(username), id]));
+}
 
 const operations = {
   qvArchNorm,
@@ -83,25 +90,36 @@ const operations = {
   },
 
   /**
-   * Work that the user opens from a file is his own, whoever wrote the file. What colleagues shared with its writer comes
-   * from the service, unless they have no accounts here.
+   * What the archive of a file gives the user who opens it: it is his own, whoever wrote the file, and what the writer saw
+   * of the user's stays shared where it was. What other colleagues shared with the writer comes from the service, unless
+   * they have no accounts here.
    */
-  qvArchTakeOver(entries: readonly ArchiveEntry[]): void {
-    const self = operations.qvArchSelfKey();
-    const colleagues = new Set(state.__platform?.users.map(({ username }) => qvArchNorm(username)));
-    const own = entries.filter((entry) => !entry.__sharedRef);
-    const known = new JunctionSet(own);
-    const ids = new Set(own.map(({ id }) => id));
-    for (const entry of entries) {
-      const { __srcOwner, __creator, __srcId, __sharedRef } = entry;
-      if (__sharedRef) {
-        if (colleagues.has(qvArchNorm(__srcOwner)) || known.find(entry)) continue;
-        entry.id = __srcId && !ids.has(__srcId) ? __srcId : newEntryId(ids);
+  qvArchTakeOver(entries: readonly ArchiveEntry[]): ArchiveEntry[] {
+    const accounts = accountsByName();
+    const accountOf = (entry: ArchiveEntry): string | undefined => accounts.get(namedCreator(entry));
+    const user = qv.qvDataSync.owner()?.id ?? '';
+    const sharedBy = (account?: string): ArchiveEntry[] =>
+      entries.filter((entry) => entry.__sharedRef && accountOf(entry) === account);
+    const written = entries.filter((entry) => !entry.__sharedRef);
+    const ids = new Set<string>();
+    const taken: ArchiveEntry[] = [];
+    // The user's own come first: they keep their ids, by which his other computers know them, and the examples that the
+    // writer has of the same junctions give way.
+    for (const some of [sharedBy(user), written, sharedBy()]) {
+      const known = new JunctionSet(taken);
+      for (const entry of some.filter((one) => !known.find(one))) {
+        const id = entry.__sharedRef ? entry.__srcId : entry.id;
+        entry.id = id && !ids.has(id) ? id : newEntryId(ids);
         ids.add(entry.id);
-        known.add(entry);
-      } else if ([self, ''].includes(qvArchNorm(__srcOwner || __creator))) continue;
-      for (const name of [...MARKS, '__creator'] as const) delete entry[name];
+        const creator = namedCreator(entry);
+        const isUsers = !creator || accountOf(entry) === user;
+        // The account may have been renamed since.
+        if (isUsers) Object.assign(entry, renamedDocument(entry, creator, operations.qvArchSelfKey()));
+        for (const name of isUsers ? SOURCE_MARKS : [...MARKS, '__creator' as const]) delete entry[name];
+        taken.push(entry);
+      }
     }
+    return taken;
   },
 
   /** Whose entry it is, in words. */

@@ -138,7 +138,7 @@ const operations = {
       const replaced = replacedBy(work);
       const question = `打开「${file.name}」会替换当前工作区的 ${replaced}。\n\n需要留底请先取消并「导出配置」。确认替换？`;
       if (replaced && !confirm(question)) return;
-      qv.qvArchTakeOver(work.spotLedger ?? []);
+      if (work.spotLedger) work.spotLedger = qv.qvArchTakeOver(work.spotLedger);
       // Who is held to a region stays there; the file's records of other places are kept.
       if (work.city && !qv.qvCityAllowed(work.city)) delete work.city;
       const former = state.lines;
