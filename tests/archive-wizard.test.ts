@@ -70,7 +70,9 @@ test('a junction is entered by keyboard, its gaps are filled, and it runs at eve
   expect(await page.evaluate(() => [qv.spotEnsure().yellow, qv.spotEnsure().name])).toEqual([5, '']);
 });
 
-test('the button that leads on stays under the pointer through all steps', async ({ open }) => {
+test('the button that leads on stays under the pointer through all steps, and a double click leads one step on', async ({
+  open,
+}) => {
   const { page } = await open();
   await page.evaluate(() => {
     qv.switchTab('archive');
@@ -79,10 +81,17 @@ test('the button that leads on stays under the pointer through all steps', async
   const button = (await page.locator('#archWizModal .dialog-foot .main').boundingBox())!;
   // As near to its corner as one may click.
   const [x, y] = [button.x + button.width - 3, button.y + button.height - 3];
-  for (const step of [2, 3, 4, 5]) {
-    await page.mouse.click(x, y);
-    await page.locator('#archWizModal-title', { hasText: `第 ${step} 步` }).waitFor();
-    if (step === 2) await page.locator('#awName').fill('甲路口');
+  const title = page.locator('#archWizModal-title');
+  for (const press of ['dblclick', 'click'] as const) {
+    for (const step of [2, 3, 4, 5]) {
+      await page.mouse[press](x, y);
+      expect(await title.textContent()).toContain(`第 ${step} 步`);
+      if (step === 2) await page.locator('#awName').fill('甲路口');
+    }
+    for (const step of [4, 3, 2, 1]) {
+      await page.getByRole('button', { name: '← 上一步' })[press]();
+      expect(await title.textContent()).toContain(`第 ${step} 步`);
+    }
   }
 });
 

@@ -1,7 +1,7 @@
 /**
- * What the controls call that remove something, begin a new arterial, answer a question which has just opened under the
- * pointer, ask the assistant, or end or take back what the same button has just done. Of a double click they take the first
- * click alone. Whatever is clicked fast on purpose, like a counter, is not listed.
+ * What the controls call that remove something, begin a new arterial, lead to the next step or the one before, answer a
+ * question which has just opened under the pointer, ask the assistant, or end or take back what the same button has just done.
+ * Of a double click they take the first click alone. Whatever is clicked fast on purpose, like a counter, is not listed.
  */
 import type { OpName } from './registry.ts';
 
@@ -18,6 +18,8 @@ export const REMOVING: ReadonlySet<string> = new Set([
   ] as const),
   ...(['archiveDelete', 'archiveDeleteDo', 'archPeriodDel', 'archPhaseDelAt', 'qvArchiveSeedDo'] as const),
   ...(['archWizArmDel', 'archWizLaneDel', 'archWizPopLaneDel', 'archWizTaken'] as const),
+  ...(['archWizLocConfirm', 'archWizInfoNext', 'archWizLaneNext', 'archWizFlowNext'] as const),
+  ...(['archWizStep', 'archWizSave'] as const),
   ...([
     'archWizPeriodAllDay',
     'archWizPeriodDel',
