@@ -42,7 +42,9 @@ test('a crossing keeps one entry when it is renamed, and when a new arterial is 
   const field = page.locator('#ldBody .ld-card').nth(1).getByLabel('路口名称').first();
   await field.fill('北口');
   await field.press('Enter');
-  await expect.poll(() => page.locator('#toastMsg').textContent()).toContain('已有名为「北口」的另一个路口');
+  await expect
+    .poll(() => page.locator('#toastMsg').textContent())
+    .toContain('上海市已有名为「北口」的另一个路口');
   await expect.poll(() => field.inputValue()).toBe(CROSSING.name);
   await field.fill('世纪路口');
   await field.press('Enter');

@@ -94,26 +94,29 @@ export function renameJunctions(
 const namesIn = (junctions: readonly NamedPlace[]): Set<string> =>
   new Set(junctions.map(({ name }) => name?.trim() ?? ''));
 const onAllLines = (): Intersection[] => state.lines.flatMap(({ intersections }) => intersections);
-const lineOf = (it: NamedPlace): readonly Intersection[] =>
-  state.lines.find(({ intersections }) => intersections.some((own) => own === it))?.intersections ?? [];
+const lineWith = (it: NamedPlace): Line | undefined =>
+  state.lines.find(({ intersections }) => intersections.some((own) => own === it));
+const lineOf = (it: NamedPlace): readonly Intersection[] => lineWith(it)?.intersections ?? [];
 
 /**
  * Names that an arterial's junction can't have, because another junction bears them: one of the same line, or one that lies
- * elsewhere, as all `others` do. Under a name that is borne here as well it is the junction that is known here.
+ * elsewhere, as all `others` do. Under a name that is borne here as well it is the junction that is known here. Tells who bears
+ * them.
  */
 function namesOfOthers(
   it: NamedPlace,
   line: readonly Intersection[],
   isSame: (other: NamedPlace) => boolean = (other) => isSamePlace(other, it),
   others: readonly NamedPlace[] = [],
-): Set<string> {
+): Map<string, NamedPlace> {
   const entries = state.spotLedger.filter((entry) => !isForeign(entry));
   const isUnplaced = unplacedOn(state.lines);
   const known = [...onAllLines(), ...entries].filter((other) => other !== it && !isUnplaced(other));
   const here = namesIn(known.filter((other) => knownPlaceOf(other) && isSame(other)));
   const elsewhere = [...known.filter((other) => !isSame(other)), ...others];
   const onLine = line.filter((other) => other !== it);
-  return namesIn([...onLine, ...elsewhere.filter(({ name }) => !here.has(name?.trim() ?? ''))]);
+  const bearers = [...elsewhere.filter(({ name }) => !here.has(name?.trim() ?? '')), ...onLine];
+  return new Map(bearers.map((bearer) => [bearer.name?.trim() ?? '', bearer]));
 }
 
 /** The junction's entry and the open design go on under its new name. Colleagues keep theirs: the user gets a copy. */
@@ -197,9 +200,12 @@ const operations = {
 
   /** Whether another junction bears a name: one of the same line, or one that lies elsewhere. Says so. */
   qvJunctionNameTaken(it: NamedPlace, name: string, line: readonly Intersection[]): boolean {
-    const isTaken = namesOfOthers(it, line).has(name);
-    if (isTaken) qv.showToast(`已有名为「${name}」的另一个路口，请换一个名称`, 'error');
-    return isTaken;
+    const bearer = namesOfOthers(it, line).get(name);
+    if (!bearer) return false;
+    // It may lie in a city that the user has never opened.
+    const city = bearer.city || bearer.sub || lineWith(bearer)?.city || '';
+    qv.showToast(`${city}已有名为「${name}」的另一个路口，请换一个名称`, 'error');
+    return true;
   },
 
   /** A name that nobody has chosen: one that another junction bears gets a number. So does one that `others` bear. */

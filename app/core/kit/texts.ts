@@ -14,7 +14,7 @@ export function isEmail(text: string): boolean {
 }
 
 /** The name, or the first numbered one that nobody has taken. */
-export function freeName(name: string, taken: ReadonlySet<string>): string {
+export function freeName(name: string, taken: Pick<ReadonlySet<string>, 'has'>): string {
   let free = name;
   for (let n = 2; taken.has(free); n++) free = `${name}（${n}）`;
   return free;
