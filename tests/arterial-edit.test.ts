@@ -224,6 +224,35 @@ test('phases are edited by keyboard alone, and closing without saving takes them
   );
 });
 
+test('干线详情 stays open with the reason why a name is refused, and saves at the next click', async ({
+  open,
+}) => {
+  const elsewhere = { id: 'SL1', name: '中山路口', city: '苏州市', lat: 31.3, lng: 120.6 };
+  const { page } = await open({ work: { spotLedger: [elsewhere] } });
+  await page.evaluate(() => qv.switchTab('config'));
+  const before = await names(page);
+  const save = page.getByRole('button', { name: '保存并关闭' });
+  const savedAt = () => page.evaluate(() => qv.qvCurLine().savedAt);
+  for (const [name, why] of [
+    ['中山路口', '苏州市已有名为「中山路口」的另一个路口，请换一个名称'],
+    ['', '路口名称不能为空'],
+  ]) {
+    await page.evaluate(() => {
+      qv.qvCurLine().savedAt = '';
+      qv.openLineDetail();
+    });
+    await page.locator('.ld-it-name').nth(1).fill(name);
+    await save.dblclick({ delay: 50 });
+    expect([await message(page), await save.isVisible(), await savedAt()]).toEqual([why, true, '']);
+    await save.click();
+    expect([await message(page), await save.isVisible()]).toEqual([
+      expect.stringContaining('干线配置已保存'),
+      false,
+    ]);
+    expect(await names(page)).toEqual(before);
+  }
+});
+
 test('undoing the phase order finds its junctions after others were added and deleted', async ({ open }) => {
   const { page } = await open();
   const phases = await page.evaluate(() => {

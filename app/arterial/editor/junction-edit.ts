@@ -1,6 +1,7 @@
 /** The junctions of the current line: adding, fields, deleting, spacings. */
 
 import { define, qv } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
 import { changed, outdated } from '../../core/kit/views.ts';
 import { insertJunction } from '../../core/model/junction-list.ts';
 import { toDesignSpeed } from '../../core/model/limits.ts';
@@ -31,6 +32,10 @@ export function placeForNext({ city, intersections }: Line): LatLng {
 export function mayEdit(right: 'btn' | 'edit', label: string): boolean {
   return allowed('config', right, label);
 }
+
+let isRefused = false;
+/** Whether a name was refused by the click that is being answered: a field reports what was typed only when it is left. */
+export const hasRefusedName = (): boolean => isRefused;
 
 /** False when the junction keeps its name. */
 function rename(it: Intersection, text: string): boolean {
@@ -64,6 +69,10 @@ const operations = {
     if (!it) return;
     if (field !== 'name') it[field] = readAmount(text, it[field]);
     else if (!rename(it, text)) {
+      isRefused = true;
+      after(0, () => {
+        isRefused = false;
+      });
       outdated('line');
       return;
     }

@@ -14,7 +14,7 @@ import { makeCurrent } from '../../core/work/state.ts';
 import { issueSchedule } from '../plans/plan-save.ts';
 import { settleLine } from '../solve/optimise.ts';
 import { orderOnce } from './directions.ts';
-import { mayEdit } from './junction-edit.ts';
+import { hasRefusedName, mayEdit } from './junction-edit.ts';
 import { lineEditorBody, phaseOptionsHTML } from './line-editor-view.ts';
 import './line-editor.css';
 import { changed, shows } from '../../core/kit/views.ts';
@@ -130,6 +130,8 @@ const operations = {
   },
 
   applyLineDetail(): void {
+    // Its message is still to be read, and another name to be typed.
+    if (hasRefusedName()) return;
     const line = qv.qvCurLine();
     const refusal = qv.qvLineCrossCityTip(line);
     if (refusal) {

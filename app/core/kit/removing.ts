@@ -1,12 +1,13 @@
 /**
  * What the controls call that remove something, begin a new arterial, lead to the next step or the one before, answer a
- * question which has just opened under the pointer, ask the assistant, or end or take back what the same button has just done.
- * Of a double click they take the first click alone. Whatever is clicked fast on purpose, like a counter, is not listed.
+ * question which has just opened under the pointer, save although a name has just been refused, ask the assistant, or end or
+ * take back what the same button has just done. Of a double click they take the first click alone. Whatever is clicked fast on
+ * purpose, like a counter, is not listed.
  */
 import type { OpName } from './registry.ts';
 
 export const REMOVING: ReadonlySet<string> = new Set([
-  ...(['addLine', 'loadExample'] as const),
+  ...(['addLine', 'applyLineDetail', 'loadExample'] as const),
   ...(['deleteLine', 'removeIntersection', 'resetAll', 'ldDelIt', 'ldPhaseDel', 'qvSchedDelDate'] as const),
   ...([
     'applyPlan',
