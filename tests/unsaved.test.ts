@@ -62,6 +62,8 @@ test('whatever is changed in 干线详情, × asks, or nothing has changed', { t
     qv.switchTab('archive');
     const line = qv.qvCurLine();
     line.intersections[1].phaseMode = 'custom';
+    // 台账配时 gives it another timing than it has.
+    qv.qvEntryOf(line.intersections[1])!.plan!.ctrlMode = 'standalone';
     line.intersections[2].distance = 777;
     line.schedule = { ...qv.qvLineSchedule(line), start: '', end: '', mode: 'custom', dates: ['2027-01-01'] };
 

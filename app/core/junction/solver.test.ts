@@ -31,6 +31,7 @@ const sideRoad: SpotLane[] = [
   { t: 'left', q: 150, ltMode: 'perm' },
   { t: 'right', q: 100 },
 ];
+const sideArm = { name: '', crossLen: 20, lanes: sideRoad };
 const busy: Flows = { E: [300, 500, 500, 65], W: [100, 200, 200, 55] };
 const full: Flows = { E: [260, 700, 700, 60], W: [250, 690, 690, 60], N: [55, 430, 430, 50] };
 
@@ -188,6 +189,21 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
       full,
     ),
     'line 112→112 | ew_T 18/23, ew_L 29/34, ns_perm 50/55 | 控制模式 · 干线协调, 总流量比 Y=1.121 ≥ 1, 干线同步配时, 搭接判定',
+  ],
+  [
+    'an arterial with left-turn phases, which light left turns take as well',
+    design({ ctrlMode: 'arterial', lineTimeMap: { ew_T: 27, ew_L: 22, ns_perm: 61 }, ...synced(110) }),
+    'line 110→110 | ew_T 22/27, ew_L 17/22, ns_perm 56/61 | 控制模式 · 干线协调, 干线同步配时, 搭接判定',
+  ],
+  [
+    'the same where all left turns give way',
+    design({
+      ctrlMode: 'arterial',
+      lineTimeMap: { ew_T: 27, ew_L: 22, ns_perm: 61 },
+      ...synced(110),
+      arms: { ...spotDefault().arms, E: sideArm, W: sideArm },
+    }),
+    'line 110→110 | ew_perm 44/49, ns_perm 56/61 | 控制模式 · 干线协调, 干线同步配时, 搭接判定',
   ],
   [
     'over-saturated, all times from the arterial',

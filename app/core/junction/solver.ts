@@ -374,7 +374,11 @@ interface Solved {
 
 function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): Solved {
   const moves = movesOf(s);
-  const left = { ew: spotLeftNeeded(s, 'ew'), ns: spotLeftNeeded(s, 'ns') };
+  // Who takes the arterial's times takes its left-turn phases, too, unless all left turns give way.
+  const needsLeft = (axis: Axis): boolean =>
+    spotLeftNeeded(s, axis) ||
+    (followsLine(set) && num(set.lineTimes[`${axis}_L`]) > 0 && axisRatio(s, axis, 'L', moves) > 0);
+  const left = { ew: needsLeft('ew'), ns: needsLeft('ns') };
   const phases = phasesOf(s, set, moves, left, withdrawn);
   if (!phases.length) return { result: emptyResult(s, moves, set), weak: [] };
 
