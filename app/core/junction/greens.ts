@@ -64,21 +64,18 @@ function pedestrianGreen(s: SpotDesign, axis: Axis, moves: Record<ArmRef, SpotMo
   return Math.round(Math.max(0, ...crossed.map((dir) => num(s.arms[dir].crossLen))) / WALKING_SPEED);
 }
 
-/** Raises greens that are too short to cross in, and tells which. */
+/** Raises greens that are too short to cross in. */
 export function protectPedestrians(
   s: SpotDesign,
   phases: readonly SpotPhase[],
   moves: Record<ArmRef, SpotMove>,
-): string[] {
-  const raised: string[] = [];
+): void {
   for (const p of phases) {
     p.gMin = p.ped ? pedestrianGreen(s, p.dir as Axis, moves) : 0;
     if (p.g >= p.gMin) continue;
-    raised.push(pedestrianText(p.name, p.g, p.gMin));
+    p.forcedPed = pedestrianText(p.name, p.g, p.gMin);
     p.g = p.gMin;
-    p.forcedPed = true;
   }
-  return raised;
 }
 
 /** Hands out whole seconds, the busiest phase first. */
@@ -125,21 +122,20 @@ export function serveFlows(phases: readonly SpotPhase[], L: number, maxCycle = 0
   }
 }
 
-/** Shares whole seconds of green by the phases' flows. Tells which phases pedestrians have made longer. */
+/** Shares whole seconds of green by the phases' flows. */
 export function shareGreen(
   s: SpotDesign,
   phases: readonly SpotPhase[],
   moves: Record<ArmRef, SpotMove>,
   green: number,
-): string[] {
+): void {
   const Y = sum(phases, 'y');
   const shareOf = (p: SpotPhase) => (Y ? p.y / Y : 1 / phases.length);
   for (const p of phases) p.g = Math.max(MIN_GREEN, Math.round(Math.max(0, green) * shareOf(p)));
-  const raised = protectPedestrians(s, phases, moves);
+  protectPedestrians(s, phases, moves);
   const spare = seconds(green - sum(phases, 'g'));
   if (spare > 0) giveSeconds(phases, spare);
   else takeSeconds(phases, -spare);
-  return raised;
 }
 
 /** Gives phases the times that the arterial asks for; tells how many have one. */
@@ -150,6 +146,7 @@ export function adoptLineTimes(phases: readonly SpotPhase[], set: GreenSettings)
     p.g = Math.max(MIN_GREEN, Math.round(time - set.lost - set.allRed));
     setTimes(p, set);
     p.time = Math.max(5, Math.round(time));
+    delete p.forcedPed;
   }
   return adopted.length;
 }

@@ -206,6 +206,11 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
     'line 110→110 | ew_perm 44/49, ns_perm 56/61 | 控制模式 · 干线协调, 干线同步配时, 搭接判定',
   ],
   [
+    'an arterial that leaves people no time to cross one of the roads',
+    design({ ctrlMode: 'arterial', lineTimeMap: { ns_perm: 17 }, ...synced(50) }),
+    'line 50→50 | ew_perm 28/33, ns_perm 12/17 | 控制模式 · 干线协调, 干线同步配时, 搭接判定',
+  ],
+  [
     'over-saturated, all times from the arterial',
     design(
       { ctrlMode: 'arterial', mode: 'one', lineTimeMap: { one_E: 40, one_W: 35, one_S: 20, one_N: 25 } },

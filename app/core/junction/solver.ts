@@ -276,8 +276,6 @@ interface Timing extends Cycle {
   /** There is no cycle, and the phases have no times. */
   noCalc: boolean;
   manualTiming: boolean;
-  /** The phases that were lengthened for pedestrians. */
-  raised: string[];
   /** The overlap phases whose share of the cycle is too short for one. */
   weak: SpotPhase[];
 }
@@ -296,26 +294,26 @@ function timePhases(
   cycle: Cycle,
   L: number,
 ): Timing {
-  const none = { noCalc: false, manualTiming: false, raised: [], weak: [] };
+  const none = { noCalc: false, manualTiming: false, weak: [] };
   if (cycle.cycSrc !== 'none') {
     delete s.__manualGreen;
-    const raised = shareGreen(s, phases, moves, seconds(cycle.C0 - L));
+    shareGreen(s, phases, moves, seconds(cycle.C0 - L));
     for (const p of phases) setTimes(p, set);
     const weak = phases.filter((p) => p.ovAxis && p.time < minOverlap(s)).map((p) => ({ ...p }));
     serveFlows(phases, L, cycle.cycSrc === 'formula' ? MAX_FORMULA_CYCLE : 0);
     for (const p of phases) setTimes(p, set);
-    return { ...none, ...cycle, Cext: Math.max(cycle.C0, seconds(sum(phases, 'g') + L)), raised, weak };
+    return { ...none, ...cycle, Cext: Math.max(cycle.C0, seconds(sum(phases, 'g') + L)), weak };
   }
   const typed = manualGreensOf(s, phases);
   if (!typed) return { ...none, ...cycle, Cext: cycle.C0, noCalc: true };
   phases.forEach((p, i) => {
     p.g = Math.max(0, Math.round(typed[i]));
   });
-  const raised = protectPedestrians(s, phases, moves);
+  protectPedestrians(s, phases, moves);
   for (const p of phases) setTimes(p, set);
   const C0 = seconds(sum(phases, 'g') + L);
   const formula = text.formulaText.manualGreens(sum(phases, 'y'));
-  return { ...none, C0, Cext: C0, cycSrc: 'manual', formula, manualTiming: true, raised };
+  return { ...none, C0, Cext: C0, cycSrc: 'manual', formula, manualTiming: true };
 }
 
 const followsLine = (set: Settings): boolean => set.ctrlMode === 'arterial' && set.hasLineTimes;
@@ -387,10 +385,11 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): Solved
   const cycle = cycleOf(s, set, L, Y);
   const own = timePhases(s, set, phases, moves, cycle, L);
   const { timing, notes: lineNotes } = followLine(phases, set, own);
-  const { C0, Cext, raised, weak, ...found } = timing;
+  const { C0, Cext, weak, ...found } = timing;
 
   const uncalculated = lineTimesAll(phases, set) ? 'adopted' : 'open';
   const sumG = seconds(sum(phases, 'g'));
+  const raised = phases.flatMap((p) => p.forcedPed ?? []);
   const notes: Note[] = [
     controlNote(set, own, timing, L),
     Y >= 1 && text.oversaturatedNote(Y, cycle.cycSrc === 'none' ? uncalculated : cycle.C0),

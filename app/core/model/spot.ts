@@ -149,7 +149,8 @@ export interface SpotPhase extends PlannedPhase {
   time: number;
   /** What pedestrians need, s; 0 for none. */
   gMin: number;
-  forcedPed?: boolean;
+  /** Tells that it was lengthened for them. */
+  forcedPed?: string;
   archPhase?: boolean;
 }
 

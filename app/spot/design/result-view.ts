@@ -136,8 +136,9 @@ function timingRow(p: SpotPhase, i: number, res: SpotSolveResult, editable: bool
   const green = editable
     ? html`<input type="number" min="0" max="300" step="1" value="${suggestedGreen(res, p)}" data-phase="${p.name}" aria-label="${p.name}有效绿灯" title="直接填入该相位有效绿灯时长（秒）">`
     : time(p.g);
-  const walk = p.forcedPed
-    ? html`<span class="text-warn">${p.gMin}s<wbr><small>（已强制）</small></span>`
+  const remark = p.g < p.gMin ? '不足' : p.forcedPed && '已强制';
+  const walk = remark
+    ? html`<span class="text-warn">${p.gMin}s<wbr><small>（${remark}）</small></span>`
     : `${p.gMin}s`;
   return html`<tr class="${p.overlap && 'overlap'}"><td>${i + 1}</td><td class="name">${p.name}${p.overlap && html` <span class="tag">搭接</span>`}</td><td>${p.y.toFixed(3)}</td><td>${green}</td><td>${time(p.green)}</td><td>${res.s.yellow}s</td><td>${res.s.allRed}s</td><td><b>${time(p.time)}</b></td><td class="text-quiet">${res.noCalc || !p.gMin ? '—' : walk}</td></tr>`;
 }
