@@ -2,7 +2,7 @@
 
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
-import { expect, seeded, test, WORK_STATE } from './support.ts';
+import { atRest, expect, seeded, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -339,6 +339,45 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
   });
   expect(needed).toBeGreaterThan(shortest);
   expect(await page.locator('#toastMsg').textContent()).toContain(`至少需要 ${needed}s`);
+});
+
+test('a night cycle that is too short to cross in is named when it is saved, and in the design that takes it', async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true });
+  await seeded(page);
+  /** Saves 创新大道 with another cycle. Tells for how many junctions that is too short, and which cycle would do. */
+  const saveWith = async (cycle: number): Promise<[junctions: number, needed: number]> => {
+    await page.evaluate((cycle) => {
+      qv.switchTab('config');
+      qv.configShowDetail(qv.state.lines.find(({ name }) => name === '创新大道')!.id);
+      qv.onCommonCycleChange(cycle);
+      qv.applyLineDetail();
+    }, cycle);
+    const message = await atRest(() => page.locator('#toast').innerText());
+    const [, names = '', needed] = /；((?:「[^」]+」)+)的行人来不及过街.*加到 (\d+)s/.exec(message) ?? [];
+    return [names.split('「').length - 1, Number(needed)];
+  };
+  const [junctions, needed] = await saveWith(56);
+  expect(junctions).toBe(6);
+  expect((await saveWith(needed - 1))[0]).toBeGreaterThan(0);
+  for (const cycle of [needed, 85]) expect((await saveWith(cycle))[0]).toBe(0);
+
+  await saveWith(56);
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.openSpotFromLedger(qv.state.spotLedger.find(({ name }) => name === '民生创新路口')!.id);
+    // Too few to ask for the phase that the arterial has for them.
+    for (const dir of ['E', 'W'] as const) qv.spotEnsure().arms[dir].lanes[0].q = 30;
+    qv.spotApplyLinePhases();
+  });
+  const rows = await page.locator('#spotPhaseTable tbody tr').allInnerTexts();
+  expect(rows.map((row) => row.split(/\s+/).filter((_, i) => [1, 7, 8].includes(i)))).toEqual([
+    ['东西直行', '29s', '14s'],
+    ['东西左转', '10s', '—'],
+    ['南北通行', '17s', '20s（不足）'],
+  ]);
+  expect(await page.locator('#spotTip').innerText()).not.toContain('强制');
 });
 
 test('the roads of a junction stay with their approaches until somebody knows better', async ({ open }) => {

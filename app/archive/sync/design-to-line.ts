@@ -21,7 +21,7 @@ import { isRedrawn } from '../periods/common-timing.ts';
 import { isTimed, whyUntimed } from '../schemes/period-schemes.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow } from '../schemes/windows.ts';
-import { phasesForLine } from './fitting-phases.ts';
+import { phasesForLine, tellHurried } from './fitting-phases.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { completeRecord, lineRecords, usesLineTimes } from './line-timing.ts';
 import { hoursSet } from './plans-beside.ts';
@@ -223,6 +223,7 @@ const operations = {
     qv.qvAudit('干线', '单点同步干线', detail);
     tellOtherHours(s, lines);
     tellShortCycles(res, lines);
+    for (const line of lines) tellHurried(line.intersections.filter((it) => isSameJunction(it, s)));
     qv.showToast(`已把「${name}」的单点配时同步到 ${written} 个干线路口`);
   },
 

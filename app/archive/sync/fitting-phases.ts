@@ -1,8 +1,18 @@
 /** Phases for an arterial's junction that fit its roads. */
 
-import { lineCycle, qvScaleTimesToC } from '../../core/engine/index.ts';
-import { withoutArterial } from '../../core/junction/design.ts';
-import { type GivenPhase, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
+import {
+  changeCycle,
+  itCycle,
+  lineCycle,
+  MAX_CYCLE,
+  phaseTime,
+  phaseType,
+  qvScaleTimesToC,
+} from '../../core/engine/index.ts';
+import { spotArmsOf, withoutArterial } from '../../core/junction/design.ts';
+import { pedestrianGreen } from '../../core/junction/greens.ts';
+import { AXIS_ARMS } from '../../core/junction/movements.ts';
+import { type GivenPhase, isForPeople, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
@@ -10,7 +20,7 @@ import { loneApproach } from '../../core/model/lone-approach.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
-import { isDrawn } from '../periods/typed-traffic.ts';
+import { isDrawn, judgingPeriod } from '../periods/typed-traffic.ts';
 import { isTimed } from '../schemes/period-schemes.ts';
 
 /** A design's phases as arterials have them. Those that the user has chosen bear arterial keys already. */
@@ -84,6 +94,39 @@ export function fitRoads(line: Line, junctions: readonly Intersection[], C = lin
   tellPhases(unfit, OWN_PHASES);
 }
 
+/** How long people walk who cross beside the through traffic of a junction's own phases, s; 0 where nobody has to. */
+function walksOf(it: Intersection): number[] {
+  const [entry] = entriesOf(it);
+  // Traffic may have been entered for some hours only.
+  const plan = drawingOf(it) ?? (entry && judgingPeriod(entry) && entry.plan);
+  if (!plan || plan.type === 'custom') return [];
+  const roads = spotArmsOf(plan.type);
+  return it.phases.map((phase) => {
+    const { axis, dir, left } = phaseType(phase.k);
+    const isThrough = axis && !dir && !left && AXIS_ARMS[axis].every((from) => roads.includes(from));
+    const goAlone = it.phases.some((other) => other !== phase && isForPeople(plan, other));
+    return isThrough && !goAlone ? pedestrianGreen(plan, axis) : 0;
+  });
+}
+
+/** Tells of junctions where others get green while people still cross, and of the common cycle that gives them the time. */
+export function tellHurried(junctions: readonly Intersection[]): void {
+  const walks = new Map(junctions.map((it) => [it, walksOf(it)]));
+  const isHurried = (it: Intersection, { phases } = it): boolean =>
+    walks.get(it)!.some((walk, i) => phaseTime(phases[i]) < walk);
+  const isHurriedAt = (C: number) => (it: Intersection) => {
+    const tried = structuredClone(it);
+    changeCycle(tried, C);
+    return isHurried(it, tried);
+  };
+  const hurried = junctions.filter((it) => isHurried(it));
+  if (!hurried.length) return;
+  let C = itCycle(hurried[0]) + 1;
+  while (C <= MAX_CYCLE && junctions.some(isHurriedAt(C))) C++;
+  const longer = C > MAX_CYCLE ? '' : `，或把公共周期加到 ${C}s`;
+  tellPhases(hurried, `的行人来不及过街，请加长直行相位${longer}`);
+}
+
 /** A save leaves phases as they are, also those that were once set by hand. Its message tells what is wrong with them. */
 export function tellUnfit(line: Line): void {
   for (const it of line.intersections) {
@@ -91,4 +134,5 @@ export function tellUnfit(line: Line): void {
     const why = plan && whyUnfit(plan, it.phases);
     if (why) qv.toastAlso(`「${it.name}」的相位不适合档案中的路口（${why}），请核对`);
   }
+  tellHurried(line.intersections);
 }

@@ -1,8 +1,8 @@
 /** The greens of a junction's phases: whole seconds that fill its cycle, long enough to cross in, or those of an arterial. */
 import { isCustomRef } from '../model/lone-approach.ts';
 import { num, sum } from '../model/numbers.ts';
-import type { ArmRef, Axis, SpotDesign, SpotMove, SpotPhase } from '../model/spot.ts';
-import { plainPhaseName } from './design.ts';
+import type { Axis, SpotDesign, SpotPhase } from '../model/spot.ts';
+import { plainPhaseName, spotArmsOf } from './design.ts';
 import { AXIS_ARMS } from './movements.ts';
 import { pedestrianText } from './solver-notes.ts';
 
@@ -59,19 +59,16 @@ export function manualGreensOf(s: SpotDesign, phases: readonly SpotPhase[]): num
 }
 
 /** What people need who walk while an axis has green: they cross the roads of the other one. */
-function pedestrianGreen(s: SpotDesign, axis: Axis, moves: Record<ArmRef, SpotMove>): number {
-  const crossed = AXIS_ARMS[axis === 'ew' ? 'ns' : 'ew'].filter((dir) => s.arms[dir] && moves[dir]);
+export function pedestrianGreen(s: SpotDesign, axis: Axis): number {
+  const roads = spotArmsOf(s.type);
+  const crossed = AXIS_ARMS[axis === 'ew' ? 'ns' : 'ew'].filter((dir) => s.arms[dir] && roads.includes(dir));
   return Math.round(Math.max(0, ...crossed.map((dir) => num(s.arms[dir].crossLen))) / WALKING_SPEED);
 }
 
 /** Raises greens that are too short to cross in. */
-export function protectPedestrians(
-  s: SpotDesign,
-  phases: readonly SpotPhase[],
-  moves: Record<ArmRef, SpotMove>,
-): void {
+export function protectPedestrians(s: SpotDesign, phases: readonly SpotPhase[]): void {
   for (const p of phases) {
-    p.gMin = p.ped ? pedestrianGreen(s, p.dir as Axis, moves) : 0;
+    p.gMin = p.ped ? pedestrianGreen(s, p.dir as Axis) : 0;
     if (p.g >= p.gMin) continue;
     p.forcedPed = pedestrianText(p.name, p.g, p.gMin);
     p.g = p.gMin;
@@ -123,16 +120,11 @@ export function serveFlows(phases: readonly SpotPhase[], L: number, maxCycle = 0
 }
 
 /** Shares whole seconds of green by the phases' flows. */
-export function shareGreen(
-  s: SpotDesign,
-  phases: readonly SpotPhase[],
-  moves: Record<ArmRef, SpotMove>,
-  green: number,
-): void {
+export function shareGreen(s: SpotDesign, phases: readonly SpotPhase[], green: number): void {
   const Y = sum(phases, 'y');
   const shareOf = (p: SpotPhase) => (Y ? p.y / Y : 1 / phases.length);
   for (const p of phases) p.g = Math.max(MIN_GREEN, Math.round(Math.max(0, green) * shareOf(p)));
-  protectPedestrians(s, phases, moves);
+  protectPedestrians(s, phases);
   const spare = seconds(green - sum(phases, 'g'));
   if (spare > 0) giveSeconds(phases, spare);
   else takeSeconds(phases, -spare);

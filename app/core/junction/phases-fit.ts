@@ -84,6 +84,15 @@ function idlePhase(s: SpotDesign, phases: readonly GivenPhase[]): GivenPhase | u
   return phases.find((phase) => !open.includes(phase) || !armRefs(s).some((ref) => isFor(phase, ref)));
 }
 
+/** Whether only people go in a phase, since it releases no vehicles. They wait in left-turn phases. Not for custom junctions. */
+export const isForPeople = (s: SpotDesign, { k }: GivenPhase): boolean =>
+  !phaseType(k).left &&
+  !releasedBy(k).some(
+    ({ from, mov }) =>
+      armRefs(s).includes(from) &&
+      s.arms[from]?.lanes.some((lane) => num(lane.q) > 0 && turnsOf(lane).includes(mov)),
+  );
+
 /**
  * Why phases that an arterial gives a junction don't fit it. Its green wave would count on one that lets nobody go, so such a
  * phase doesn't fit either, unless the junction's own phases have one as well, or it is among those that are `meant` so.

@@ -286,18 +286,11 @@ const MAX_FORMULA_CYCLE = 200;
 const minOverlap = (s: SpotDesign): number => Math.max(0, num(s.ovMinPhase, SPOT_OV_MIN_PHASE));
 
 /** Gives the phases their times: from the cycle or, where none can be found, from greens typed by hand. */
-function timePhases(
-  s: SpotDesign,
-  set: Settings,
-  phases: SpotPhase[],
-  moves: Record<ArmRef, SpotMove>,
-  cycle: Cycle,
-  L: number,
-): Timing {
+function timePhases(s: SpotDesign, set: Settings, phases: SpotPhase[], cycle: Cycle, L: number): Timing {
   const none = { noCalc: false, manualTiming: false, weak: [] };
   if (cycle.cycSrc !== 'none') {
     delete s.__manualGreen;
-    shareGreen(s, phases, moves, seconds(cycle.C0 - L));
+    shareGreen(s, phases, seconds(cycle.C0 - L));
     for (const p of phases) setTimes(p, set);
     const weak = phases.filter((p) => p.ovAxis && p.time < minOverlap(s)).map((p) => ({ ...p }));
     serveFlows(phases, L, cycle.cycSrc === 'formula' ? MAX_FORMULA_CYCLE : 0);
@@ -309,7 +302,7 @@ function timePhases(
   phases.forEach((p, i) => {
     p.g = Math.max(0, Math.round(typed[i]));
   });
-  protectPedestrians(s, phases, moves);
+  protectPedestrians(s, phases);
   for (const p of phases) setTimes(p, set);
   const C0 = seconds(sum(phases, 'g') + L);
   const formula = text.formulaText.manualGreens(sum(phases, 'y'));
@@ -383,7 +376,7 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): Solved
   const L = seconds(phases.length * (set.lost + set.allRed));
   const Y = sum(phases, 'y');
   const cycle = cycleOf(s, set, L, Y);
-  const own = timePhases(s, set, phases, moves, cycle, L);
+  const own = timePhases(s, set, phases, cycle, L);
   const { timing, notes: lineNotes } = followLine(phases, set, own);
   const { C0, Cext, weak, ...found } = timing;
 
