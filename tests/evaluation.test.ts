@@ -131,6 +131,72 @@ test.for(['two-way', 'outbound'] as const)(
   },
 );
 
+/** What may happen to an arterial after the street's timing has been typed there. */
+const LATER: [act: string, act: () => unknown][] = [
+  ['优化', () => qv.onCommonCycleChange(100)],
+  ['保存方案', () => qv.saveCurrentPlanExec()],
+  [
+    '⇄ 同步到干线',
+    () => {
+      qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id, null);
+      for (const { lanes } of Object.values(qv.spotEnsure().arms)) for (const lane of lanes) lane.q = 90;
+      qv.spotLedgerSave();
+      qv.spotToLineSync();
+    },
+  ],
+  [
+    'a road that goes',
+    () => {
+      qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[3])!.id, null);
+      qv.onSpotTypeChange('T_south');
+      qv.spotLedgerSave();
+    },
+  ],
+  ['another cycle', () => qv.onCommonCycleChange(120)],
+  ['another plan', () => qv.saveCurrentPlanExec()],
+  ['载入', () => qv.applyPlan(0)],
+  ['载入 of the other plan', () => qv.applyPlan(1)],
+  [
+    '系统(默认)',
+    () => {
+      for (const i of qv.qvCurLine().intersections.keys()) qv.ldSetPhaseMode(i, 'system');
+      qv.optimizeNow();
+    },
+  ],
+  ['载入 after that', () => qv.applyPlan(0)],
+];
+
+test('现状 is what was last typed in 干线详情, whatever becomes of the arterial', async ({ open }) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const typed = [0, 1, 2, 3, 4].map((i) => [40 + 3 * i, 16, 28 + ((7 * i) % 12), 12 + i]);
+  const type = (junction: number, times: number[]) =>
+    page.evaluate(
+      ([junction, times]) => {
+        qv.openLineDetail();
+        qv.ldSetPhaseMode(junction, 'custom');
+        for (const [i, time] of times.entries()) qv.ldPhaseTime(junction, i, String(time));
+        qv.applyLineDetail();
+      },
+      [junction, times] as const,
+    );
+  const today = async () => {
+    await page.evaluate(() => qv.qvBaViewBase());
+    const phases = await page.locator('#qvBaBaseViewModal tbody td:last-child').allTextContents();
+    return phases.map((text) => text.match(/\d+/g)!.map(Number));
+  };
+  for (const [i, times] of typed.entries()) await type(i, times);
+  expect(await today()).toEqual(typed);
+  for (const [what, act] of LATER) {
+    await page.evaluate(act);
+    expect([what, await today()]).toEqual([what, typed]);
+  }
+  const cycles = typed.map((times) => `${times.reduce((sum, time) => sum + time)}s`);
+  await page.evaluate(() => qv.qvOpenBeforeAfter());
+  const table = page.locator('#qvBeforeAfterModal tbody');
+  expect(await table.locator('td:nth-child(3)').allTextContents()).toEqual(cycles);
+});
+
 test('a snapshot is ticked, compared and deleted for its own line', async ({ open }) => {
   const other = { ...work.lines[0], id: 'other', name: '云台路' };
   const { page } = await open({ work: { lines: [...work.lines, other] } });

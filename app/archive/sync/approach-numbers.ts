@@ -30,8 +30,9 @@ export function renumberEntry(entry: ArchiveEntry, former: SpotDesign): void {
   for (const [name, flows] of Object.entries(periodFlow)) periodFlow[name] = now.keys(flows);
 }
 
-const sequencesOf = ({ phases, overlapArrangement }: Intersection) => [
+const sequencesOf = ({ phases, typed = [], overlapArrangement }: Intersection) => [
   phases,
+  typed,
   overlapArrangement?.phases ?? [],
 ];
 
@@ -47,6 +48,8 @@ export function settleApproaches(entry: ArchiveEntry, former: SpotDesign | undef
   const change = ({ intersections }: { intersections: Intersection[] }): void => {
     for (const it of intersections.filter(isIt)) {
       it.phases = now.phases(it.phases);
+      // One by one: the phase of an approach that has gone stays, and releases its direction.
+      it.typed &&= it.typed.flatMap((phase) => now.phases([phase]));
       if (it.overlapArrangement) it.overlapArrangement.phases = now.phases(it.overlapArrangement.phases);
     }
   };

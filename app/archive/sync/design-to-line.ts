@@ -1,16 +1,15 @@
 /** Writes the timing of single-intersection designs into the arterial junctions of the same name. */
 
-import { bandStat, MAX_CYCLE, phaseTime, qvScaleTimesToC } from '../../core/engine/index.ts';
+import { bandStat, MAX_CYCLE, phaseTime, qvScaleTimesToC, sameTimes } from '../../core/engine/index.ts';
 import { renumbering } from '../../core/junction/approaches.ts';
 import { whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
-import type { Intersection, Line, Phase } from '../../core/model/line.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
 import { sum } from '../../core/model/numbers.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
-import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { solvedDesign } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -27,14 +26,11 @@ import { completeRecord, lineRecords, usesLineTimes } from './line-timing.ts';
 import { hoursSet } from './plans-beside.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
-const timesOf = (phases: readonly Phase[]): string[] =>
-  phases.map(({ k, dir = '', time }) => `${k} ${dir} ${time}`).sort();
-
 /** Whether an arterial's junction would do anything else with a design's phases, in the cycle that it has. */
 export function retimes(it: Intersection, given: readonly SpotPhase[]): boolean {
   const phases = phasesForLine(given);
   qvScaleTimesToC(phases, sum(it.phases.map(phaseTime)));
-  return !same(timesOf(phases), timesOf(it.phases));
+  return !sameTimes(phases, it.phases);
 }
 
 /** The committed overlap belongs to the phases that go. Those that are there already stay, with their order and overlap. */
@@ -247,6 +243,7 @@ const operations = {
     const { phases } = res;
     editLines([line], () => {
       if (!line.upDir && line.intersections.length > 1) qv.autoDetectDirs(line, true);
+      delete it.typed;
       writePhases(it, line, phases);
       qv.autoOrderPhases(it, line);
     });

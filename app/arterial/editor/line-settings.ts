@@ -1,6 +1,7 @@
 /** Line-wide settings: batch values, directions, design speeds, phase order with its undo, cycle alignment. */
 
 import {
+  editTable,
   MIN_PHASE,
   phaseTime,
   qvScaleTimesToC,
@@ -277,7 +278,9 @@ const operations = {
     backup.forEach((order, i) => {
       const it = line.intersections[i];
       if (!it || !order) return;
-      it.phases = orderedLike(it.phases, order.phases);
+      editTable(it, () => {
+        it.phases = orderedLike(it.phases, order.phases);
+      });
     });
     delete line.__phaseOrderBackup;
     // It stays when the editor opens again.

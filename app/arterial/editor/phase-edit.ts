@@ -1,5 +1,6 @@
 /** The phases of a junction of the current line. Every edit drops the overlap arrangement built from them. */
 
+import { editTable, enteredPhases } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Phase } from '../../core/model/line.ts';
@@ -12,7 +13,7 @@ const FALLBACK_TIME = 25;
 /** Runs an edit on a junction's phases; when it did something, the editor is drawn anew. */
 function editPhases(index: number, edit: (phases: Phase[]) => boolean): void {
   const it = qv.qvCurLine().intersections[index];
-  if (!it || !edit(it.phases)) return;
+  if (!it || !editTable(it, () => edit(it.phases))) return;
   qv.ldTouchBase(it);
   changed('line');
 }
@@ -68,8 +69,10 @@ const operations = {
   },
 
   ldPhaseTime(index: number, phase: number, text: string): void {
+    const it = qv.qvCurLine().intersections[index];
     editPhase(index, phase, (p) => {
       p.time = clamp(Number.parseFloat(text) || FALLBACK_TIME, 5, 180);
+      it.typed = enteredPhases(it);
     });
   },
 

@@ -1,4 +1,5 @@
 /** The standard order of a junction's phases on a line. */
+import { editTable } from '../../core/engine/scaling.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { phaseServe } from '../../core/model/phase-serve.ts';
 import { lineAxis, phaseType } from '../../core/model/phase-types.ts';
@@ -18,11 +19,13 @@ export function phaseOrderKey({ phases }: Pick<Intersection, 'phases'>, index: n
 }
 
 /** Tells whether anything moved. */
-export function orderPhases(it: Pick<Intersection, 'phases'>, line: Line): boolean {
+export function orderPhases(it: Pick<Intersection, 'phases' | 'typed'>, line: Line): boolean {
   const order = it.phases
     .map((_, i) => phaseOrderKey(it, i, line))
     .sort((a, b) => a[0] - b[0] || a[1] - b[1] || a[2] - b[2]);
   if (order.every(([, , position], i) => position === i)) return false;
-  it.phases = order.map(([, , position]) => it.phases[position]);
+  editTable(it, () => {
+    it.phases = order.map(([, , position]) => it.phases[position]);
+  });
   return true;
 }

@@ -76,6 +76,7 @@ export function junctionsFrom(
     // Where a line ends at a T, its wave turns; where it goes on, it doesn't.
     if (given === 'present' && now && isEnd(it, loaded) !== isEnd(now, line)) autoCoordFlags(it, loaded);
     // What plans are compared with, the timing before them, doesn't come with a plan.
+    if (now) it.typed = now.typed;
     for (const [phase, own] of now ? phasePairs(it, now) : [])
       if (enteredTime(phase) !== enteredTime(own)) setEntered(phase, enteredTime(own));
     return given;

@@ -20,7 +20,7 @@ import { knowAgain, measureMoved, uniteJunctions, wayBetween } from './junction-
 
 /** The phases of a junction, and the overlap that was chosen for them. */
 const PHASES = [
-  ...['phases', 'phaseMode', 'overlap', 'overlapTouched', 'overlapChoice', 'overlapArrangement'],
+  ...['phases', 'typed', 'phaseMode', 'overlap', 'overlapTouched', 'overlapChoice', 'overlapArrangement'],
   'greenTime',
 ] as const;
 const PLACE = ['lat', 'lng', 'unplaced'];
@@ -31,6 +31,7 @@ const WAYS = ['distance', 'outSpeed', 'inSpeed'] as const;
 /** What somebody has set of a junction's phases: optimising scales them to the common cycle. */
 const setPhases = (it: Intersection): unknown => [
   enteredPhases(it),
+  it.typed,
   ...[it.phaseMode ?? 'system', !!it.overlap, !!it.overlapTouched, it.overlapChoice],
 ];
 

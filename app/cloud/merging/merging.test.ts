@@ -563,7 +563,10 @@ function putRight(line: Line): void {
   const [it] = line.intersections.splice(-1);
   line.intersections.push({ ...crossing(it.name, 2), id: 'new', lat: it.lat + 0.0004, distance: 445 });
 }
-const typeGreen = (it: Intersection): void => void Object.assign(it.phases[0], { time: 44 });
+function typeGreen(it: Intersection): void {
+  it.phases[0].time = 44;
+  it.typed = structuredClone(it.phases);
+}
 
 const snapshot = (ts: number) => ({ id: `h${ts}`, ts });
 

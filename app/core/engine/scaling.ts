@@ -4,6 +4,7 @@ import { lineCycle } from '../model/line-model.ts';
 import { loneApproach } from '../model/lone-approach.ts';
 import { num, sum } from '../model/numbers.ts';
 import { itEffPhases } from '../model/phase-serve.ts';
+import { same } from '../model/same.ts';
 
 export const MIN_CYCLE = 40;
 export const MAX_CYCLE = 300;
@@ -24,6 +25,36 @@ export function enteredTime(phase: Phase): number {
 /** A junction's own phases as they were entered. */
 export function enteredPhases(it: Pick<Intersection, 'phases'>): Phase[] {
   return it.phases.map((p) => ({ k: p.k, ...loneApproach(p), coord: p.coord, time: enteredTime(p) }));
+}
+
+const timesOf = (phases: readonly Phase[]): string[] =>
+  phases.map(({ k, dir = '', time }) => `${k} ${dir} ${time}`).sort();
+
+/** Whether two lists release the same for as long, in whatever order. */
+export const sameTimes = (one: readonly Phase[], other: readonly Phase[]): boolean =>
+  same(timesOf(one), timesOf(other));
+
+type Table = Pick<Intersection, 'phases' | 'typed'>;
+
+/** Whether a junction still has the phases that were typed for it, scaled or not. */
+const isAsTyped = (it: Table): boolean => !!it.typed && sameTimes(enteredPhases(it), it.typed);
+
+/** A junction's timing of today, which plans are compared with. Which of its phases are coordinated follows the arterial. */
+export function presentPhases(it: Table): Phase[] {
+  const now = enteredPhases(it);
+  if (!it.typed) return now;
+  return it.typed.map((phase) => {
+    const i = now.findIndex(({ k, dir }) => k === phase.k && dir === phase.dir);
+    return i < 0 ? phase : { ...phase, coord: now.splice(i, 1)[0].coord };
+  });
+}
+
+/** Changes a junction's phases by hand. What was typed for it goes along while it still has that. */
+export function editTable<T>(it: Table, edit: () => T): T {
+  const wasTyped = isAsTyped(it);
+  const done = edit();
+  if (wasTyped) it.typed = enteredPhases(it);
+  return done;
 }
 
 /** Says what a phase lasted before it was scaled. Its time stays. */

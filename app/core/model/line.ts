@@ -66,6 +66,8 @@ export interface Intersection {
   unplaced?: boolean;
   pointType?: PointType | null;
   phases: Phase[];
+  /** What its table in 干线详情 said when a time was last typed there: its timing of today, whatever it is sent later. */
+  typed?: Phase[];
   phaseMode?: 'system' | 'custom';
   overlap?: boolean;
   overlapTouched?: boolean;

@@ -94,7 +94,16 @@ const JUNCTION: Fields<Intersection> = {
   greenTime: LIMITS.seconds,
   upSpeed: LIMITS.speed,
   downSpeed: LIMITS.speed,
-  ...elsewhere('nameAuto', '__nameTried', 'pointType', 'phases', 'phaseMode', 'overlap', 'overlapTouched'),
+  ...elsewhere(
+    'nameAuto',
+    '__nameTried',
+    'pointType',
+    'phases',
+    'typed',
+    'phaseMode',
+    'overlap',
+    'overlapTouched',
+  ),
 };
 const LINE: Fields<Line> = {
   id: 'text',
@@ -193,6 +202,9 @@ export function soundJunctions(value: unknown): Intersection[] {
     it.distance ??= 0;
     it.roadWidth ??= 30;
     it.phases = soundPhases(it.phases);
+    const typed = soundPhases(it.typed);
+    if (typed.length && typed.every(({ time }) => time > 0)) it.typed = typed;
+    else delete it.typed;
     const arrangement = it.overlapArrangement as Loose | undefined;
     if (!arrangement) continue;
     arrangement.phases = soundPhases(arrangement.phases);

@@ -1,7 +1,7 @@
 /** 优化前后对比: the line's present plan against the one without coordination, or against any plan of its history. */
 
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
-import { enteredPhases, leastBand } from '../../core/engine/index.ts';
+import { leastBand, presentPhases } from '../../core/engine/index.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -107,7 +107,7 @@ function baseRows(line: Line): RecordRow[] {
     recordRow({
       ...row,
       name: junctionName(row.it, i),
-      phases: qv.qvNamedPhases(row.it, enteredPhases(row.it)),
+      phases: qv.qvNamedPhases(row.it, presentPhases(row.it)),
     }),
   );
 }

@@ -1,14 +1,14 @@
 /**
- * What a coordinated plan is held against: every junction on the timing that was entered for it, with offset 0. And
+ * What a coordinated plan is held against: every junction on its timing of today, with offset 0. And
  * what one car in each direction meets under either plan.
  */
 import {
   bandStat,
   chainage,
-  enteredPhases,
   greenWindowOfPhases,
   longestWait,
   modC,
+  presentPhases,
 } from '../../core/engine/index.ts';
 import type { Band, Direction, GreenWindow, Intersection, Line } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
@@ -48,7 +48,7 @@ export interface BaselineSolution extends CarPlan<BaselineRow> {
 export function qvBaseSolution(line: Line | null | undefined): BaselineSolution | null {
   if (!line || line.intersections.length < 2) return null;
   const rows = line.intersections.map((it, i): BaselineRow => {
-    const phases = enteredPhases(it);
+    const phases = presentPhases(it);
     return {
       i,
       it,

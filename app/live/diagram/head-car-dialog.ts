@@ -3,7 +3,7 @@ import './head-car.css';
 import { timeY } from '../../arterial/diagram/diagram-layout.ts';
 import type { TimedPlan } from '../../arterial/plans/timing-sheet.ts';
 import { settingsOf } from '../../arterial/solve/optimise.ts';
-import { enteredPhases, solveRunning } from '../../core/engine/index.ts';
+import { presentPhases, solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -368,7 +368,7 @@ const operations = {
     const rows = sol.rows.map((met, i) => {
       const row: PlannedRow = met.planned ?? met;
       const it = line.intersections[i];
-      const phases = sol.phasesOf?.(i) ?? row.cand?.phases ?? enteredPhases(it);
+      const phases = sol.phasesOf?.(i) ?? row.cand?.phases ?? presentPhases(it);
       return {
         C: Math.round((sol.base && num(row.C)) || sol.C),
         phases: qv.qvNamedPhases(it, phases),
