@@ -79,9 +79,10 @@ test('each approach has its own green, in an arterial, in a period and after ano
   }, five);
   expect(await greens(page, five)).toEqual({ c0: 11, c1: 10, c2: 10, c3: 10, c4: 10, none: 25 });
 
-  // Those behind the second one move up, in its periods and in the arterial.
+  // Those behind the second one move up, in its periods and in the arterial. What was typed there stays whole.
   await page.evaluate((name) => {
     const entry = qv.qvEntryOf({ name })!;
+    qv.ldPhaseTime(0, 0, '20');
     const now = entry.periods!.findIndex((period) => period.name === qv.qvRunsNow(entry).name);
     qv.archiveGoOptimize(entry.id);
     qv.archOptPeriodPick(entry.id, now);
@@ -93,6 +94,8 @@ test('each approach has its own green, in an arterial, in a period and after ano
   await page.waitForFunction(() => typeof qv === 'object' && !!qv.qvCurrentUser());
   const refs = () => qv.qvCurLine().intersections[0].phases.map(({ dir }) => dir);
   expect(await page.evaluate(refs)).toEqual(['c0', 'c1', 'c2', 'c3']);
+  const typed = () => qv.qvCurLine().intersections[0].typed!.map(({ dir = '', time }) => `${dir} ${time}`);
+  expect(await page.evaluate(typed)).toEqual(['c0 20', ' 20', 'c1 20', 'c2 20', 'c3 20']);
   expect(await greens(page, five)).toEqual({ c0: 11, c1: 10, c2: 10, c3: 10, none: 20 });
 });
 

@@ -139,8 +139,7 @@ const LATER: [act: string, act: () => unknown][] = [
     '⇄ 同步到干线',
     () => {
       qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id, null);
-      for (const { lanes } of Object.values(qv.spotEnsure().arms)) for (const lane of lanes) lane.q = 90;
-      qv.spotLedgerSave();
+      qv.spotCtrlLeaveLine();
       qv.spotToLineSync();
     },
   ],
@@ -176,7 +175,9 @@ test('现状 is what was last typed in 干线详情, whatever becomes of the art
         qv.openLineDetail();
         qv.ldSetPhaseMode(junction, 'custom');
         for (const [i, time] of times.entries()) qv.ldPhaseTime(junction, i, String(time));
+        const shown = qv.qvCurLine().intersections[junction].phases.map(({ time }) => time);
         qv.applyLineDetail();
+        return shown;
       },
       [junction, times] as const,
     );
@@ -195,6 +196,13 @@ test('现状 is what was last typed in 干线详情, whatever becomes of the art
   await page.evaluate(() => qv.qvOpenBeforeAfter());
   const table = page.locator('#qvBeforeAfterModal tbody');
   expect(await table.locator('td:nth-child(3)').allTextContents()).toEqual(cycles);
+
+  // Of a timing that was sent, one time is typed: the others count as they stand. 台账配时 takes the place of what was typed.
+  await page.evaluate(() => qv.applyPlan(1));
+  const shown = await type(1, [44]);
+  expect([shown[0], (await today())[1]]).toEqual([44, shown]);
+  await page.evaluate(() => qv.spotLedgerApplyToLine('', 0));
+  expect((await today())[0]).not.toEqual(typed[0]);
 });
 
 test('a snapshot is ticked, compared and deleted for its own line', async ({ open }) => {

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
+import { presentPhases, qvScaleTimesToC } from '../../core/engine/index.ts';
 import { define } from '../../core/kit/registry.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
+import { sum } from '../../core/model/numbers.ts';
 import { setGreen } from './line-settings.ts';
 
 define({ ldTouchBase: () => undefined });
@@ -23,4 +25,17 @@ it.each([
   });
   expect(setGreen({ phases } as Intersection, line, green)).toBe(isMet);
   expect(phases.map(({ time }) => time).join(' ')).toBe(after);
+});
+
+it.each([
+  ['that was typed takes its phases along', 120, true, 120],
+  ['that was scaled since leaves the others as they were typed', 100, true, 50 + 18 + 30 + 30],
+  ['that nobody has typed counts as it stands', 100, false, 100],
+])('a green for all junctions changes their timing of today: a cycle %s', (_, C, isTyped, today) => {
+  const keys = ['ew_str', 'ew_left', 'ns_str', 'ns_left'];
+  const phases = [42, 18, 30, 30].map((time, i) => ({ k: keys[i], coord: !i, time }));
+  const junction = { phases, typed: isTyped ? structuredClone(phases) : undefined } as Intersection;
+  qvScaleTimesToC(phases, C);
+  setGreen(junction, { ...line, commonCycle: C }, 50);
+  expect(sum(presentPhases(junction), 'time')).toBe(today);
 });

@@ -1,7 +1,10 @@
 /** Line-wide settings: batch values, directions, design speeds, phase order with its undo, cycle alignment. */
 
 import {
+  beginTyping,
+  countAsShown,
   editTable,
+  enteredTime,
   MIN_PHASE,
   phaseTime,
   qvScaleTimesToC,
@@ -118,8 +121,13 @@ export function setGreen(it: Intersection, line: Line, seconds: number): boolean
   const times = [...shareCycle(longer.map(phaseTime), green), ...beside.map(scaled)];
   const coordinated = [...longer, ...beside];
   if (coordinated.some((p, i) => p.time !== times[i])) {
-    for (const [i, p] of coordinated.entries()) p.time = times[i];
-    qvScaleTimesToC(others, C - sum(times));
+    editTable(it, () => {
+      beginTyping(it);
+      const wasScaled = it.phases.some((p) => enteredTime(p) !== phaseTime(p));
+      for (const [i, p] of coordinated.entries()) p.time = times[i];
+      qvScaleTimesToC(others, C - sum(times));
+      countAsShown(wasScaled ? coordinated : it.phases);
+    });
     qv.ldTouchBase(it);
   }
   return lasting(longer) === wanted;

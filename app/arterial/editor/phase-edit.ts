@@ -1,6 +1,6 @@
 /** The phases of a junction of the current line. Every edit drops the overlap arrangement built from them. */
 
-import { editTable, enteredPhases } from '../../core/engine/index.ts';
+import { beginTyping, countAsShown, editTable, enteredPhases } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Phase } from '../../core/model/line.ts';
@@ -71,7 +71,9 @@ const operations = {
   ldPhaseTime(index: number, phase: number, text: string): void {
     const it = qv.qvCurLine().intersections[index];
     editPhase(index, phase, (p) => {
+      beginTyping(it);
       p.time = clamp(Number.parseFloat(text) || FALLBACK_TIME, 5, 180);
+      countAsShown([p]);
       it.typed = enteredPhases(it);
     });
   },

@@ -39,6 +39,16 @@ type Table = Pick<Intersection, 'phases' | 'typed'>;
 /** Whether a junction still has the phases that were typed for it, scaled or not. */
 const isAsTyped = (it: Table): boolean => !!it.typed && sameTimes(enteredPhases(it), it.typed);
 
+/** From now on phases count as they stand, whatever they were scaled from. */
+export function countAsShown(phases: readonly Phase[]): void {
+  for (const phase of phases) delete phase.formerTime;
+}
+
+/** Somebody is about to set a time by hand. Those that the junction came with, or was sent, are nobody's. */
+export function beginTyping(it: Table): void {
+  if (!isAsTyped(it)) countAsShown(it.phases);
+}
+
 /** A junction's timing of today, which plans are compared with. Which of its phases are coordinated follows the arterial. */
 export function presentPhases(it: Table): Phase[] {
   const now = enteredPhases(it);
