@@ -44,7 +44,7 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   });
   await page.locator('.tab-btn[data-tab="config"]').click();
 
-  // A junction's own times, typed in the editor. They add up to the cycle that is set next.
+  // A junction's own times, typed in the editor. They add up to another cycle, which becomes the common one.
   await page.evaluate(() => qv.openLineDetail());
   for (const junction of [0, 1, 2, 3, 4]) {
     const card = page.locator('#ldBody .ld-card').nth(junction);
@@ -52,8 +52,8 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
     for (const [row, time] of [48, 18, 30, 14].entries())
       await enter(card.locator('tbody tr').nth(row).locator('input[type="number"]'), String(time));
   }
+  expect(await page.locator('#toastMsg').textContent()).toBe('各路口周期都是 110s，公共周期随之改为 110s');
   await page.getByRole('button', { name: '下一步 → 计算' }).click();
-  await enter(page.locator('#cycleSingle'), '110');
   const spacing = (i: number) =>
     page
       .locator('#schematicBody')

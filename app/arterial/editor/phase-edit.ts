@@ -1,9 +1,18 @@
 /** The phases of a junction of the current line. Every edit drops the overlap arrangement built from them. */
 
-import { beginTyping, countAsShown, editTable, enteredPhases } from '../../core/engine/index.ts';
+import {
+  beginTyping,
+  countAsShown,
+  editTable,
+  enteredPhases,
+  itCycle,
+  MAX_CYCLE,
+  MIN_CYCLE,
+  soundCycle,
+} from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
-import type { Intersection, Phase } from '../../core/model/line.ts';
+import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { chooseType } from '../../core/model/lone-approach.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { solveAsStored } from '../solve/optimise.ts';
@@ -24,6 +33,15 @@ const editPhase = (index: number, phase: number, edit: (p: Phase) => void): void
     edit(phases[phase]);
     return true;
   });
+
+/** The cycle that all junctions have been given is the common one: else a former one would scale what was typed. */
+function followCycles(line: Line): void {
+  const [C, ...others] = line.intersections.map(itCycle);
+  if (!others.length || others.some((cycle) => cycle !== C)) return;
+  if (C < MIN_CYCLE || C > MAX_CYCLE || C === soundCycle(line.commonCycle, line)) return;
+  line.commonCycle = C;
+  qv.showToast(`各路口周期都是 ${C}s，公共周期随之改为 ${C}s`);
+}
 
 const operations = {
   /** The junction's own phases are in force again until the next optimisation. */
@@ -69,12 +87,14 @@ const operations = {
   },
 
   ldPhaseTime(index: number, phase: number, text: string): void {
-    const it = qv.qvCurLine().intersections[index];
+    const line = qv.qvCurLine();
+    const it = line.intersections[index];
     editPhase(index, phase, (p) => {
       beginTyping(it);
       p.time = clamp(Number.parseFloat(text) || FALLBACK_TIME, 5, 180);
       countAsShown([p]);
       it.typed = enteredPhases(it);
+      followCycles(line);
     });
   },
 

@@ -87,6 +87,7 @@ const JUNCTION: Fields<Intersection> = {
   lat: LIMITS.latitude,
   lng: LIMITS.longitude,
   unplaced: 'flag',
+  typed: 'list',
   overlapChoice: 'text',
   trialBefore: 'record',
   overlapArrangement: 'record',
@@ -94,16 +95,7 @@ const JUNCTION: Fields<Intersection> = {
   greenTime: LIMITS.seconds,
   upSpeed: LIMITS.speed,
   downSpeed: LIMITS.speed,
-  ...elsewhere(
-    'nameAuto',
-    '__nameTried',
-    'pointType',
-    'phases',
-    'typed',
-    'phaseMode',
-    'overlap',
-    'overlapTouched',
-  ),
+  ...elsewhere('nameAuto', '__nameTried', 'pointType', 'phases', 'phaseMode', 'overlap', 'overlapTouched'),
 };
 const LINE: Fields<Line> = {
   id: 'text',
