@@ -135,6 +135,7 @@ test.for(['two-way', 'outbound'] as const)(
 const LATER: [act: string, act: () => unknown][] = [
   ['优化', () => qv.onCommonCycleChange(100)],
   ['保存方案', () => qv.saveCurrentPlanExec()],
+  ["台账配时 that is the arterial's own", () => qv.spotLedgerApplyToLine('', 1)],
   [
     '⇄ 同步到干线',
     () => {
@@ -149,6 +150,16 @@ const LATER: [act: string, act: () => unknown][] = [
       qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[3])!.id, null);
       qv.onSpotTypeChange('T_south');
       qv.spotLedgerSave();
+    },
+  ],
+  [
+    'junctions taken out and put back',
+    () => {
+      const ids = qv.qvCurLine().intersections.map((it) => qv.qvEntryOf(it)!.id);
+      qv.openLineDetail();
+      for (const index of [4, 3]) qv.ldDelIt(index);
+      for (const id of ids.slice(3)) qv.archivePickApply(id, false);
+      qv.gotoOptimize();
     },
   ],
   ['another cycle', () => qv.onCommonCycleChange(120)],
@@ -197,12 +208,13 @@ test('现状 is what was last typed in 干线详情, whatever becomes of the art
   const table = page.locator('#qvBeforeAfterModal tbody');
   expect(await table.locator('td:nth-child(3)').allTextContents()).toEqual(cycles);
 
-  // Of a timing that was sent, one time is typed: the others count as they stand. 台账配时 takes the place of what was typed.
+  // Of a timing that was sent, one time is typed: the others count as they stand.
   await page.evaluate(() => qv.applyPlan(1));
   const shown = await type(1, [44]);
   expect([shown[0], (await today())[1]]).toEqual([44, shown]);
-  await page.evaluate(() => qv.spotLedgerApplyToLine('', 0));
-  expect((await today())[0]).not.toEqual(typed[0]);
+  // The junction's own timing takes the place of what was typed.
+  await page.evaluate(() => qv.spotLedgerApplyToLine('', 1));
+  expect((await today())[1]).not.toEqual(shown);
 });
 
 test('a snapshot is ticked, compared and deleted for its own line', async ({ open }) => {

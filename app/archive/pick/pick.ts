@@ -51,19 +51,20 @@ function junctionOf(entry: ArchiveEntry, line: Line): Intersection {
   if (before) it.distance = spacingBetween(before, it);
   it.outSpeed = line.upSpeed;
   it.inSpeed = line.downSpeed;
-  const phases = phasesOn(line, entry) ?? qv.archiveLinePhases(entry);
+  const { phases, typed } = timingOn(line, entry) ?? { phases: qv.archiveLinePhases(entry) };
   if (phases.length) it.phases = phases;
+  if (typed) it.typed = typed;
   return it;
 }
 
 /**
- * The phases of a junction that has just been taken out of the line. Its entry still has those that it ran there: an
- * overlap parts them, and what it has parted can't be arranged anew.
+ * The phases of a junction that has just been taken out of the line, and those that were typed for it. Its entry still has those
+ * that it ran there: an overlap parts them, and what it has parted can't be arranged anew.
  */
-function phasesOn(line: Line, entry: ArchiveEntry): Phase[] | undefined {
+function timingOn(line: Line, entry: ArchiveEntry): Pick<Intersection, 'phases' | 'typed'> | undefined {
   if (!entry.linePhases || !namesLine(entry.linePhases, line)) return undefined;
   const it = savedLines.get(line.id)?.intersections.find((other) => isSameJunction(other, entry));
-  return it && structuredClone(it.phases);
+  return structuredClone(it);
 }
 
 /** A junction as its line's city is judged by it: one that nobody has placed lies in its own city all the same. */

@@ -241,9 +241,11 @@ const operations = {
       return;
     }
     const { phases } = res;
+    // Adopted times are the arterial's: nothing to compare plans with.
+    const hasOwn = !usesLineTimes(entry.plan);
     editLines([line], () => {
       if (!line.upDir && line.intersections.length > 1) qv.autoDetectDirs(line, true);
-      delete it.typed;
+      if (hasOwn) delete it.typed;
       writePhases(it, line, phases);
       qv.autoOrderPhases(it, line);
     });

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { presentPhases, qvScaleTimesToC } from '../../core/engine/index.ts';
+import { autoCoordFlags, presentPhases, qvScaleTimesToC } from '../../core/engine/index.ts';
 import { define } from '../../core/kit/registry.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { sum } from '../../core/model/numbers.ts';
@@ -38,4 +38,14 @@ it.each([
   qvScaleTimesToC(phases, C);
   setGreen(junction, { ...line, commonCycle: C }, 50);
   expect(sum(presentPhases(junction), 'time')).toBe(today);
+});
+
+it('finds green in the timing of today for whichever road the line follows, also where junctions were sent other phases', () => {
+  const phases = (...keys: string[]) => keys.map((k) => ({ k, coord: k.startsWith('ew'), time: 30 }));
+  const junction = {
+    phases: phases('ew_perm', 'ns_perm'),
+    typed: phases('ew_str', 'ns_str'),
+  } as Intersection;
+  autoCoordFlags(junction, { upDir: '南', downDir: '北' });
+  expect(presentPhases(junction).map(({ coord }) => coord)).toEqual([false, true]);
 });

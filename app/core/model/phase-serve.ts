@@ -56,23 +56,23 @@ export const isEnd = (it: Intersection, { intersections: its = [] }: Partial<Lin
  * Where a line ends at a cross road, all of its traffic turns: the wave goes by the left turns of its road, by all of them
  * where nobody has marked some.
  */
-function turnsAtEnd(it: Intersection, line: WithJunctions): Phase[] {
-  if (!isEnd(it, line)) return [];
-  if (it.phases.some((p) => phaseServe(p.k, line).kind !== 'none')) return [];
-  const lefts = it.phases.filter(({ k }) => phaseType(k).left && phaseType(k).axis === lineAxis(line));
+function turnsAtEnd(phases: readonly Phase[], line: WithJunctions): Phase[] {
+  if (phases.some((p) => phaseServe(p.k, line).kind !== 'none')) return [];
+  const lefts = phases.filter(({ k }) => phaseType(k).left && phaseType(k).axis === lineAxis(line));
   const marked = lefts.filter(({ coord }) => coord);
   return marked.length ? marked : lefts;
 }
 
-/** Flags a junction's own phases by the directions that they serve; flags set by hand are replaced. */
+/** Flags a junction's own phases, and those typed for it, by the directions that they serve; flags set by hand are replaced. */
 export function autoCoordFlags(it: Intersection, line: WithJunctions): void {
-  const phases = it.phases ?? [];
-  const turns = phases.length ? turnsAtEnd(it, line) : [];
-  const leading = phases.map((phase) => coordinatedOf(phases.filter((p) => p.dir && p.k === phase.k)));
-  phases.forEach((phase, i) => {
-    const serves = phaseServe(phase.k, line).kind !== 'none' && (!phase.dir || phase === leading[i]);
-    phase.coord = serves || turns.includes(phase);
-  });
+  for (const phases of [it.phases ?? [], it.typed ?? []]) {
+    const turns = isEnd(it, line) ? turnsAtEnd(phases, line) : [];
+    const leading = phases.map((phase) => coordinatedOf(phases.filter((p) => p.dir && p.k === phase.k)));
+    phases.forEach((phase, i) => {
+      const serves = phaseServe(phase.k, line).kind !== 'none' && (!phase.dir || phase === leading[i]);
+      phase.coord = serves || turns.includes(phase);
+    });
+  }
 }
 
 /** Where a user's removal has made a junction the end of its line: what it releases for the line may never have been marked. */
