@@ -190,6 +190,22 @@ test('a question is sent with the figures of what it names, and offline the answ
   expect(await told('早高峰怎么配时')).toBe('早高峰怎么配时');
   const C = await page.evaluate(() => qv.monitorLinePlans()[0].cycleTime);
   expect(await told('杨高中路周期多少')).toContain(`公共周期：${Math.round(C)} s`);
+  // Those of the plan that is loaded, which may not be the one asked about.
+  await page.evaluate(() => {
+    for (const [C, start, end] of [
+      ['90', '07:00', '09:00'],
+      ['110', '17:00', '19:00'],
+    ]) {
+      qv.onCommonCycleChange(C);
+      Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end });
+      qv.saveCurrentPlanExec();
+    }
+    qv.applyPlan(0);
+    qv.switchTab('monitor');
+  });
+  expect(await told('杨高中路晚高峰周期多少')).toMatch(
+    /公共周期：90 s[\s\S]+运行时段：\S+ 07:00–09:00；17:00–19:00 按本干线周期 110s 的另一方案运行/,
+  );
   const arm = { name: '', crossLen: 20, lanes: [{ t: 'straight', q: 300 }] };
   const carms = [0, 90, 200].map((ang, i) => ({ ...arm, ang, name: i ? '' : '环湖路' }));
   const plan = { ...spotDefault(), type: 'custom', carms } as SpotDesign;

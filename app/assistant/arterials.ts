@@ -7,7 +7,7 @@ import type { CoordMode, Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
 import { qvLineSolution } from '../core/work/line-solution.ts';
 import { state } from '../core/work/state.ts';
-import { waveText } from '../live/timing/wave.ts';
+import { hoursOfPlans, waveText } from '../live/timing/wave.ts';
 import { type MonitorPlan, type PlanBand, planOfLine, widthText } from '../monitor/network/data.ts';
 import { aiAddMsg, muted } from './panel.ts';
 
@@ -62,7 +62,7 @@ export function arterialBlock(line: Line): string {
     `协调方向：${qv.qvDirText(plan.direction as CoordMode)}；公共周期：${Math.round(plan.cycleTime)} s`,
     `绿波带宽：上行 ${metText(outBand, plan.outBand)}、下行 ${metText(inBand, plan.inBand)}；带宽占比 ${pct.toFixed(1)}%（${text}）`,
     `相位差：${begins.join('、')}`,
-    ...[ended, rests].filter(Boolean),
+    ...[hoursOfPlans(line), ended, rests].filter(Boolean),
   ].join('\n');
 }
 

@@ -1,6 +1,4 @@
 /** 干线绿波协调优化效果评估报告: all arterials before and after, as a Word document. */
-import { hoursOfOthers } from '../../archive/sync/plans-beside.ts';
-import { lineHours } from '../../arterial/editor/line-schedule.ts';
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
 import { coordinatedMode, leastBand } from '../../core/engine/index.ts';
 import { positionOf } from '../../core/junction/positions.ts';
@@ -16,7 +14,7 @@ import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { figuresOf } from '../../live/cars/baseline.ts';
 import type { Trip } from '../../live/cars/trip.ts';
-import { unissuedText } from '../../live/timing/wave.ts';
+import { hoursOfPlans } from '../../live/timing/wave.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../../shell/help.ts';
 import { WHOSE } from '../compare/comparison.ts';
 import { qvReportBarChartSVG } from './bar-chart.ts';
@@ -103,11 +101,7 @@ function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
   doc.addTable(SUMMARY, rows, { widths: WIDTHS.eight });
   lines.forEach((data, k) => {
     doc.addHeading(`1.${k + 2} ${lineName(data, k)}`, 2);
-    const hours = qv.qvLineHours(data.l);
-    const own = unissuedText(data.l) || (hours && `绿波运行时段：${hours}`);
-    // A line that nobody has given hours has issued nothing, and gets none by a report.
-    const others = data.l.schedule && lineHours(data.l) && hoursOfOthers(data.l, '');
-    const runs = [own, others].filter(Boolean).join('；');
+    const runs = hoursOfPlans(data.l);
     doc.addParagraph(
       `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差${data.bwO.up || data.bwO.dn || data.ended ? '形成绿波带' : '，但没有贯通全线的绿波带'}。${runs && `${runs}。`}${data.wave && `${data.wave}。`}`,
     );

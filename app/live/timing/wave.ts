@@ -7,8 +7,9 @@ import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { archSchemeCoversAllDay, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { windowDays } from '../../archive/schemes/schemes.ts';
 import { clockText, covers, dayRank, qvSchemeWinKey } from '../../archive/schemes/windows.ts';
+import { hoursOfOthers } from '../../archive/sync/plans-beside.ts';
 import { lacksTime, willIssueTo } from '../../archive/sync/schedule-issue.ts';
-import { issuedWindow } from '../../arterial/editor/line-schedule.ts';
+import { issuedWindow, lineHours } from '../../arterial/editor/line-schedule.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { heedRecords } from '../../core/kit/views.ts';
@@ -132,6 +133,15 @@ function momentText(moment: Date, now: Date): string {
 export function unissuedText(line: Line): string {
   const meant = awaitsIssue(line) && !lacksTime(qv.qvLineSchedule(line)) && issuedWindow(line);
   return meant ? `本方案尚未下发，保存后按 ${meant} 运行` : '';
+}
+
+/** When a line runs its present plan, and when others, in words; nothing where it always runs that one. */
+export function hoursOfPlans(line: Line): string {
+  const hours = qv.qvLineHours(line);
+  const own = unissuedText(line) || (hours && `绿波运行时段：${hours}`);
+  // A line that nobody has given hours has issued nothing, and gets none by a look at it.
+  const others = line.schedule && lineHours(line) && hoursOfOthers(line, '');
+  return [own, others].filter(Boolean).join('；');
 }
 
 function restText(line: Line, at: Date, next: Date | null): string {
