@@ -206,6 +206,13 @@ test('a morning, an evening and a holiday plan outlast loading, new dates, and a
   });
   await load('早高峰');
   expect(await day('2027-01-03')).toEqual([120, 120, 120]);
+  // What a save says goes on has days to come.
+  await detail();
+  expect((await store()).said).toContain('2027-01-03 00:00–23:59（周期 120s）方案继续有效');
+  await page.clock.setSystemTime(new Date('2027-01-04T10:00'));
+  await detail();
+  const after = await store();
+  expect(after.beside + after.said).not.toContain('继续有效');
 });
 
 test('a crossing keeps the plan that it got last for these hours, whatever is saved for others', async ({

@@ -67,6 +67,8 @@ const toWrite = (followers: readonly Follower[]): KnownFollower[] =>
 const hasHours = (window: SchemeWindow = {}): boolean => windowLength(window) > 0;
 
 const isOver = (date: string): boolean => date < localDate();
+const hasDaysAhead = ({ dateMode, dates }: TimingScheme): boolean =>
+  dateMode !== 'custom' || !dates?.every(isOver);
 
 /** Whether a junction has hours of its own that are still to come. */
 const hasOwnHours = ({ schedule }: Intersection): boolean =>
@@ -177,6 +179,7 @@ function besideOf(line: Line, junctions: readonly JunctionIssue[]): string[] {
     const isLeft = (old: TimingScheme) => before(old, scheme) < 0 || !coversWindow(scheme, old);
     return schemes
       .filter(isIssuedBy(line))
+      .filter(hasDaysAhead)
       .filter((old) => !isOver(old) && qvSchemeSameWindow(old, scheme) && isLeft(old))
       .map((old) => ({ text: schemeText(old), how: goesOn(old, scheme) }));
   });
@@ -275,8 +278,7 @@ function issueAll(line: Line, followers: readonly Follower[], junctions: readonl
 function tellWithout(line: Line): void {
   const issued = knownFollowers(line).flatMap(({ entry }) => entry.schemes?.filter(isIssuedBy(line)) ?? []);
   const plans = [...issuesInForce(issued)].map((at) => issued.find(({ issuedAt = 0 }) => issuedAt === at)!);
-  const ahead = plans.filter(({ dateMode, dates }) => dateMode !== 'custom' || !dates?.every(isOver));
-  for (const [names, its] of groupBy(ahead, (plan) => withoutPlan(line, plan)))
+  for (const [names, its] of groupBy(plans.filter(hasDaysAhead), (plan) => withoutPlan(line, plan)))
     if (names) qv.toastAlso(`本干线 ${its.map(schemeText).join('、')}方案不含${names}`);
 }
 
