@@ -354,3 +354,84 @@ test('every view leaves a stranger of the same name its own figures', async ({ o
   });
   expect(kept).toEqual([1, null]);
 });
+
+test('an arterial in a county town goes with the junctions that were imported for its city, not with their neighbours’ namesakes', async ({
+  open,
+}) => {
+  // The first two lie nearer to the other city's centre, and the program itself gives the first one that city.
+  const towns = [
+    { town: '启东', city: '南通市', other: '上海市', lat: 31.8081, lng: 121.6574 },
+    { town: '太仓', city: '苏州市', other: '上海市', lat: 31.4576, lng: 121.1309 },
+    { town: '昆山', city: '苏州市', other: '常州市', lat: 31.3856, lng: 120.9807 },
+    { town: '无锡', city: '无锡市', other: '常州市', lat: 31.5704, lng: 120.3055 },
+    { town: '平陆', city: '运城市', other: '三门峡市', lat: 34.8372, lng: 111.217 },
+    // Nobody has imported its own junctions, and it can't take the others' names.
+    { town: '常熟', city: '苏州市', other: '常州市', lat: 31.6539, lng: 120.7525, isNew: true },
+  ];
+  const lines = towns.map(({ town, city, lat, lng }) => ({
+    ...LINE,
+    id: town,
+    name: `${town}大道`,
+    city,
+    prov: '江苏省',
+    intersections: ['0路口', '东口'].map((name, i) => ({
+      ...CROSSING,
+      name: town + name,
+      lat,
+      lng: lng + i / 200,
+    })),
+  }));
+  const { page } = await open({ work: { lines } });
+  const flows = ['北', '东', '南', '西'].map((side) => `${side}进口_直行车道数,${side}进口_直行流量`);
+  const rows = towns.flatMap(({ town, city, other, isNew }) =>
+    (isNew ? [other] : [other, city]).flatMap((its) =>
+      [0, 1].map((i) => `${town}${i}路口,${its},2,400,2,400,1,200,1,200`),
+    ),
+  );
+  const found = await page.evaluate(
+    async (csv) => {
+      await qv.archImportExcel(new File([csv], '路口.csv'));
+      for (const line of qv.state.lines) {
+        qv.qvJunctionRename(line.intersections[1], `${line.id}1路口`);
+        qv.lineToSpotSync(line, qv.solveLine(line));
+      }
+      const timed = qv.state.spotLedger.filter((entry) => entry.linePhases);
+      const others = qv.state.spotLedger.filter((entry) => !entry.linePhases);
+      const phases = () => JSON.stringify(qv.state.lines.map(({ intersections }) => intersections));
+      const before = phases();
+      const given: string[] = [];
+      for (const { id, name } of others) {
+        qv.openSpotFromLedger(id, null);
+        for (const line of qv.state.lines) qv.lineToSpotSync(line, qv.solveLine(line));
+        if (qv.spotEnsure().linePhases) given.push(name);
+        qv.spotToLineSync();
+        qv.spotLedgerSave();
+        // It lies where the user worked until he drags it to its place.
+        const entry = qv.state.spotLedger.find((own) => own.id === id)!;
+        const [lat, lng] = qv.qvCityCenterLL(entry.city)!;
+        Object.assign(entry, { lat, lng });
+        entry.plan!.roughLL = qv.qvFmtLL(lat, lng);
+        qv.qvJunctionMoves(entry, { lat: lat + 0.01, lng });
+      }
+      const controls = new Set(others.map((entry) => qv.archControlNow(entry)));
+      const cities = timed.map(({ name, city }) => `${name} ${city}`);
+      return {
+        cities,
+        count: qv.state.spotLedger.length,
+        controls: [...controls],
+        given,
+        stays: phases() === before,
+      };
+    },
+    [`路口名,城市,${flows}`, ...rows].join('\n'),
+  );
+  expect(found).toEqual({
+    cities: towns.flatMap(({ town, city, isNew }) =>
+      [`0路口 ${city}`, `${isNew ? '东口' : '1路口'} ${city}`].map((its) => town + its),
+    ),
+    count: 24,
+    controls: ['单点优化'],
+    given: [],
+    stays: true,
+  });
+});

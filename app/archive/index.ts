@@ -4,8 +4,8 @@ import * as detail from './detail/detail.ts';
 import * as entryView from './detail/entry-view.ts';
 import * as goOptimise from './detail/go-optimise.ts';
 import * as schemePin from './detail/scheme-pin.ts';
+import * as entriesNamed from './entries/entries-named.ts';
 import * as entryFigures from './entries/entry-figures.ts';
-import * as entryLookup from './entries/entry-lookup.ts';
 import * as junctionName from './entries/junction-name.ts';
 import * as ledger from './entries/ledger.ts';
 import * as entryActions from './list/entry-actions.ts';
@@ -41,7 +41,7 @@ import * as wizard from './wizard/wizard.ts';
 import * as exchangeFiles from './workbook/exchange-files.ts';
 
 export function install(): void {
-  for (const part of [entryLookup, entryFigures, calculations, junctionName, ledger]) part.install();
+  for (const part of [entriesNamed, entryFigures, calculations, junctionName, ledger]) part.install();
   for (const part of [schemeSync, schemePanel, diagramClicks]) part.install();
   for (const part of [detail, entryView, schemePin, goOptimise]) part.install();
   // In the order in which they are drawn: the popups stand at parts of the dialog.

@@ -115,7 +115,11 @@ function namesOfOthers(
   const here = namesIn(known.filter((other) => knownPlaceOf(other) && isSame(other)));
   const elsewhere = [...known.filter((other) => !isSame(other)), ...others];
   const onLine = line.filter((other) => other !== it);
-  const bearers = [...elsewhere.filter(({ name }) => !here.has(name?.trim() ?? '')), ...onLine];
+  // Of those that several cities have imported without a place, it is the one of its own city.
+  const imported = namesIn(known.filter((other) => !positionOf(other) && isSame(other)));
+  const isBorneHere = (other: NamedPlace, name = other.name?.trim() ?? ''): boolean =>
+    here.has(name) || (imported.has(name) && !positionOf(other));
+  const bearers = [...elsewhere.filter((other) => !isBorneHere(other)), ...onLine];
   return new Map(bearers.map((bearer) => [bearer.name?.trim() ?? '', bearer]));
 }
 

@@ -6,7 +6,7 @@ import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { openedAs } from '../../shell/unsaved.ts';
-import { isSamePlace, type NamedPlace } from './same-junction.ts';
+import { isSameJunction, type NamedPlace } from './same-junction.ts';
 
 interface JunctionPlace {
   name: string;
@@ -19,7 +19,7 @@ interface JunctionPlace {
 export function isOpenJunction(s: SpotDesign, junction: NamedPlace, src?: SpotDesign['src']): boolean {
   const opened = openedAs(s);
   const [open, asked] = [opened.name || s.name.trim(), junction.name?.trim() ?? ''];
-  if (open || asked) return open === asked && isSamePlace(opened.name ? opened : s, junction);
+  if (open || asked) return isSameJunction(opened.name ? opened : s, junction);
   return !!src && s.src?.lineId === src.lineId && s.src.idx === src.idx;
 }
 

@@ -8,10 +8,12 @@ import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { state } from '../../core/work/state.ts';
 import { CITY_COORDS } from '../../geo/cities.ts';
 import { qvKm } from '../../geo/distance.ts';
 import { QV_GEO_FIX_KM, qvGeoCityOf } from '../../geo/ownership.ts';
-import { cityOf } from '../../geo/regions.ts';
+import { cityOf, UNKNOWN } from '../../geo/regions.ts';
+import { entriesNamed } from '../entries/entries-named.ts';
 
 /** Junctions of one name that lie further apart than this are different ones, km. */
 const APART = 0.5;
@@ -42,18 +44,40 @@ function kmBetween(a: NamedPlace, b: NamedPlace): number | null {
   return here && there && qvKm(here, there);
 }
 
-/** Whether a place lies plainly in another city than a record that nobody has placed. */
-function isElsewhere(record: NamedPlace, place: LatLng): boolean {
+/**
+ * The cities of a junction: its own, or that for which its arterial was drawn, and the one that this may have got since,
+ * because its centre lies nearer to a county town. None where the program alone has chosen it.
+ */
+function citiesOf({ city, lat, lng }: NamedPlace): string[] {
+  if (city) return [city];
+  const isHere = (it: NamedPlace): boolean => it.lat === lat && it.lng === lng;
+  const line = state.lines.find(({ intersections }) => intersections.some(isHere));
+  const from = line?.__geoFixed?.from;
+  return from === UNKNOWN ? [] : [from, line?.city].filter((own) => own !== undefined);
+}
+
+/**
+ * Whether a junction lies in another city than a record that nobody has placed. Many county towns lie nearer to another city's
+ * centre than to that of their own, but hardly any four times as near. Between what is far and what is plain, the arterial's
+ * city tells.
+ */
+function isElsewhere(record: NamedPlace, junction: NamedPlace, place: LatLng): boolean {
   const center = CITY_COORDS.get(cityOf(record));
-  const nearest = center && qvKm(place, center) > QV_GEO_FIX_KM && qvGeoCityOf(...place);
-  return !!nearest && nearest.km <= QV_GEO_FIX_KM;
+  const nearest = center && qvGeoCityOf(...place);
+  if (!nearest) return false;
+  const km = qvKm(place, center);
+  const isFar = km > QV_GEO_FIX_KM && 1.5 * nearest.km < km;
+  const isPlain = 4 * nearest.km < km;
+  if (isFar === isPlain) return isFar;
+  const cities = citiesOf(junction);
+  return cities.length > 0 && !cities.includes(cityOf(record));
 }
 
 /** Whether two records can be the same junction, whatever their names. */
 export function isSamePlace(a: NamedPlace, b: NamedPlace, apart = APART): boolean {
   const [here, there] = [placeOf(a), placeOf(b)];
   if (here && there) return qvKm(here, there) <= apart;
-  return !(here && isElsewhere(b, here)) && !(there && isElsewhere(a, there));
+  return !(here && isElsewhere(b, a, here)) && !(there && isElsewhere(a, b, there));
 }
 
 const spotOf = ({ name, lat, lng }: NamedPlace): string => `${name?.trim()} ${qvFmtLL(lat, lng)}`;
@@ -83,9 +107,28 @@ export function nextName(name: string, taken: ReadonlySet<string>): string {
   return free;
 }
 
+/**
+ * Whether a junction is not that of a record without a place, which it could be, but of its namesake in another city: of
+ * several, it is the one that has a place or belongs to its own city, else that of the nearest.
+ */
+function isNamesakes(record: NamedPlace, name: string, junction: NamedPlace): boolean {
+  const here = placeOf(junction);
+  const city = cityOf(record);
+  if (!here || placeOf(record) || !CITY_COORDS.has(city)) return false;
+  const others = entriesNamed(name).filter(
+    (entry) => cityOf(entry) !== city && CITY_COORDS.has(cityOf(entry)) && isSamePlace(entry, junction),
+  );
+  if (!others.length) return false;
+  const [home] = citiesOf(junction);
+  const away = (other: NamedPlace): number =>
+    placeOf(other) || cityOf(other) === home ? 0 : qvKm(here, CITY_COORDS.get(cityOf(other))!);
+  return others.some((other) => away(other) < away(record));
+}
+
 export function isSameJunction(a: NamedPlace, b: NamedPlace): boolean {
   const name = a.name?.trim();
-  return !!name && name === b.name?.trim() && isSamePlace(a, b);
+  if (!name || name !== b.name?.trim() || !isSamePlace(a, b)) return false;
+  return !isNamesakes(a, name, b) && !isNamesakes(b, name, a);
 }
 
 /** Two lines that count their junctions mean the same one only on one spot. */
@@ -110,11 +153,23 @@ export function namesake<T extends NamedPlace>(records: readonly T[], junction: 
   return same.reduce<T | undefined>((best, it) => (best && away(best) <= away(it) ? best : it), undefined);
 }
 
-/** The entry of a junction. Others of its name that lie elsewhere are left alone. */
-export const entryOfJunction = (
+/** Of the entries of one junction, those that have a place come first. */
+export const placedFirst = (entries: readonly ArchiveEntry[]): readonly ArchiveEntry[] =>
+  entries.length > 1 ? entries.toSorted((a, b) => Number(!placeOf(a)) - Number(!placeOf(b))) : entries;
+
+/** The entry of a junction, best one that has a place. Others of its name that lie elsewhere are left alone. */
+export function entryOfJunction(
   entries: readonly ArchiveEntry[],
   junction: NamedPlace,
-): ArchiveEntry | undefined => entries.find((entry) => isSameJunction(entry, junction));
+): ArchiveEntry | undefined {
+  let unplaced: ArchiveEntry | undefined;
+  for (const entry of entries) {
+    if (!isSameJunction(entry, junction)) continue;
+    if (placeOf(entry)) return entry;
+    unplaced ??= entry;
+  }
+  return unplaced;
+}
 
 /** Junctions among which others are looked for, many times over. */
 export class JunctionSet<T extends NamedPlace> {
@@ -134,7 +189,7 @@ export class JunctionSet<T extends NamedPlace> {
   /** The first that is the same junction. One without a name is like no other. */
   find(junction: NamedPlace): T | undefined {
     const name = junction.name?.trim();
-    return name ? this.#named.get(name)?.find((other) => isSamePlace(other, junction)) : undefined;
+    return name ? this.#named.get(name)?.find((other) => isSameJunction(other, junction)) : undefined;
   }
 }
 

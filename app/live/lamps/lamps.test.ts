@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import * as entryLookup from '../../archive/entries/entry-lookup.ts';
+import * as entriesNamed from '../../archive/entries/entries-named.ts';
 import { type SolveSettings, solveArterial } from '../../core/engine/index.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { qv } from '../../core/kit/registry.ts';
@@ -19,7 +19,7 @@ import { lampIcon } from './lamp-icon.ts';
 
 beforeAll(() => {
   vi.stubGlobal('requestAnimationFrame', () => 0);
-  const timing = [entryLookup, lineTiming, running, contexts];
+  const timing = [entriesNamed, lineTiming, running, contexts];
   for (const part of [phaseFigures, calculations, ...timing, status, junctionViews]) part.install();
 });
 beforeEach(() => void vi.useFakeTimers());

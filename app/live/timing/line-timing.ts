@@ -4,7 +4,7 @@ import { type GoverningLine, governingLine, isIssuedBy } from '../../archive/sch
 import { issuesInForce } from '../../archive/schemes/schemes.ts';
 import { hoursKey } from '../../archive/schemes/windows.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
-import { isOneCrossing, isSamePlace } from '../../archive/sync/same-junction.ts';
+import { isOneCrossing, isSameJunction } from '../../archive/sync/same-junction.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
@@ -87,7 +87,9 @@ export function governingPlace(
 
 /** Where the junction of an archive entry stands in the line that times it. */
 export function placeOfEntry(entry: ArchiveEntry, at = new Date()): Place | null {
-  const first = placesNamed(nameOf(entry)).find(({ line, i }) => isSamePlace(line.intersections[i], entry));
+  const first = placesNamed(nameOf(entry)).find(({ line, i }) =>
+    isSameJunction(line.intersections[i], entry),
+  );
   return first ? governingPlace(first.line.intersections[first.i], first.line, at, entry) : null;
 }
 
