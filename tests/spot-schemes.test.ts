@@ -236,6 +236,8 @@ test('who counts a peak once more is judged by that, also where it is too much t
   await file(page, [600, 200], peak);
   expect(await page.locator('#toastMsg').textContent()).toContain('已新增时段方案：早高峰（2）');
   expect(await judged(page)).toEqual(['B（早高峰（2）流量）', 'B（早高峰（2）流量）']);
+  await page.evaluate(() => qv.switchTab('monitor'));
+  await expect.poll(() => page.locator('#congestionList').innerText()).toContain('暂无待优化项');
   await file(page, [1500, 1500], peak);
   expect(await judged(page)).toEqual(['F（早高峰（3）流量）', 'F（早高峰（3）流量）']);
   expect(await page.evaluate(() => qv.archRunningName(qv.spotLedgerFind('民生路')!))).toBe('早高峰（2）');

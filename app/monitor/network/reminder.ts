@@ -1,6 +1,7 @@
 /** What needs optimising in the city scope: arterials with a narrow green wave, junctions without good timing. */
 import { evaluating, gradeOfDesign, gradeOfPlan } from '../../archive/entries/entry-figures.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
+import { countedOf } from '../../archive/periods/typed-traffic.ts';
 import { countsOn } from '../../archive/schemes/windows.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
@@ -67,16 +68,24 @@ const isTimed = ({ los, plan, linePhases }: ArchiveEntry): boolean =>
 
 const isWeak = (grade: string): boolean => grade === 'E' || grade === 'F';
 
+/** Whether somebody has counted the traffic of a period's hours once more since. */
+const isRecounted = (entry: ArchiveEntry, period: ArchivePeriod): boolean =>
+  countedOf(entry, period) !== period;
+
 /** The plan of a period, or one that somebody has filed, that serves its traffic badly, where the junction times itself. */
 function weakPlan(entry: ArchiveEntry): TimingScheme | undefined {
   const isIts = ({ fromPeriod, fromNew }: TimingScheme): boolean => !!(fromPeriod || fromNew);
-  const weak = entry.schemes?.find((own) => isIts(own) && countsOn(own) && isWeak(gradeOfPlan(own)));
+  const isFormer = (own: TimingScheme): boolean =>
+    !!entry.periods?.some((period) => planOfPeriod(entry, period) === own && isRecounted(entry, period));
+  const weak = entry.schemes?.find(
+    (own) => isIts(own) && countsOn(own) && isWeak(gradeOfPlan(own)) && !isFormer(own),
+  );
   return weak && qv.qvRunsNow(entry).by !== 'arterial' ? weak : undefined;
 }
 
 /** Whether every period has a plan that serves it well. The entry's own level is that of the design it was made with. */
 function areWellTimed(entry: ArchiveEntry): boolean {
-  const periods = (entry.periods ?? []).filter((period) => countsOn(period));
+  const periods = (entry.periods ?? []).filter((period) => countsOn(period) && !isRecounted(entry, period));
   const isWell = (period: ArchivePeriod): boolean => {
     const plan = planOfPeriod(entry, period);
     return !period.outdated && !!plan?.los && !isWeak(gradeOfPlan(plan));
