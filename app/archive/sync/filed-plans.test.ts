@@ -228,15 +228,24 @@ test('a junction with plans for the peaks alone is edited with its own traffic f
 });
 
 /** 编辑 opens a junction with so many plans of somebody's for its peaks, and adds a period. */
-test.each<[what: string, filed: number, change: Partial<ArchWizPeriod>, follows: boolean]>([
+test.each<
+  [
+    what: string,
+    filed: number,
+    change: Partial<ArchWizPeriod>,
+    follows: boolean,
+    fields?: Partial<ArchiveEntry>,
+  ]
+>([
   ['nobody has touched, beside filed plans', 2, {}, true],
   ['the user has renamed', 2, { name: '其余时间' }, false],
   ['the user has cut', 2, { start: '09:30', end: '17:00' }, false],
   ['nobody has touched, of a junction without periods', 0, {}, false],
   ['has become the peak of such a one', 0, { name: '早高峰', start: '07:00', end: '09:00' }, false],
-])('the whole day that %s', (_, filedPlans, change, follows) => {
+  ['nobody has touched, of one that an arterial has filed', 0, {}, true, { autoFromLine: '甲路' }],
+])('the whole day that %s', (_, filedPlans, change, follows, fields = {}) => {
   const peaks = [filed('早市', '07:30-09:30', 1.2), filed('晚市', '17:00-19:00', 1.1)];
-  const entry = junction(peaks.slice(0, filedPlans));
+  const entry = { ...junction(peaks.slice(0, filedPlans)), ...fields };
   const shown = qvPlanFlowTotal(entry.plan);
   const w = wizardOf(entry, '单点优化');
   const day = Object.assign(w.periods.at(-1)!, change);

@@ -11,6 +11,7 @@ import { isRedrawn } from '../periods/common-timing.ts';
 import { dropPlan, separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
+import { hasTraffic } from '../periods/typed-traffic.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { restingFlows, takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { isAsStored, isTypedIn, isUntouched } from './present-periods.ts';
@@ -64,13 +65,14 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
   Object.assign(entry, { periods, periodFlow: Object.fromEntries(periodFlow), __migrated: true });
   delete entry.phaseMode;
   delete entry.customPhases;
+  // Flows that nobody has typed become no period's own.
+  const hasRest = w.periods.some(({ origin }) => origin?.isStored) || !hasTraffic(entry);
   return touched.flatMap(([p, period]) => {
     const design = designFor(w, p);
     if (redrawn) dropUnfit(design);
     const why = writePeriod(entry, period, design, solveAsSet(design), undefined, designBefore(w, p));
     // The rest of the day goes on with the traffic of the junction's own design, whatever that becomes.
-    const isRest = p.origin?.isStored === false && w.periods.some(({ origin }) => origin?.isStored);
-    if (isRest && isAsStored(w, p)) delete entry.periodFlow![period.name];
+    if (hasRest && p.origin?.isStored === false && isAsStored(w, p)) delete entry.periodFlow![period.name];
     return why ? [`「${period.name}」${why}`] : [];
   });
 }
