@@ -49,6 +49,10 @@ function certificateOf(config: DesktopConfig): Certificate | null {
       `serviceCertificate 与 servicePrivateKey 须是同一证书的 PEM 文件，且私钥不设密码（${(error as Error).message}）`,
     );
   }
+  // Desktops look for an IP address among a certificate's IP addresses, never among its names.
+  const [, ip] = /^DNS:([\d.]+)$/.exec(new X509Certificate(certificate.cert).subjectAltName ?? '') ?? [];
+  if (ip)
+    throw new Error(`证书把 IP 地址写成了域名，各桌面端不会接受。请用 subjectAltName=IP:${ip} 重新生成证书`);
   return certificate;
 }
 

@@ -85,6 +85,7 @@ test('a unit’s service makes its first administrator, and every desktop finds 
     [{ serviceCertificate }, '缺少 servicePrivateKey'],
     [{ serviceCertificate: 'C:/gone.pem', servicePrivateKey }, 'serviceCertificate 所指的文件不存在'],
     [{ serviceCertificate, servicePrivateKey: serviceCertificate }, '须是同一证书的 PEM 文件'],
+    [{ serviceCertificate: join(fixtures, 'ip-as-name.pem'), servicePrivateKey }, 'IP:192.168.1.20'],
   ] as const) {
     const text = typeof config === 'string' ? config : JSON.stringify(config);
     writeFileSync(join(folder, 'unit', 'config.json'), text);
