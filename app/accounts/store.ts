@@ -101,7 +101,10 @@ const operations = {
     return store;
   },
 
-  /** `quiet`: nothing that concerns other computers has changed. */
+  /**
+   * Stores the accounts; the service gets what has changed by itself. To be called while the author of an edit is signed in:
+   * else it is noted as nobody's. `quiet`: nothing that concerns other computers has changed.
+   */
   savePlatform(quiet = false): void {
     const store = platform();
     takeOver(store);

@@ -53,7 +53,10 @@ function carry(entry: AuditEntry, user: UserAccount): void {
 }
 
 const operations = {
-  /** Never fails its caller: what the entry tells of has happened already. */
+  /**
+   * Never fails its caller: what the entry tells of has happened already. Not for every keystroke, since 300 entries of each
+   * user are kept.
+   */
   qvAudit(cat?: string, act?: string, detail?: string, meta?: { page?: string }): AuditEntry {
     // By the service's clock: the entries of all machines stand in one list.
     const now = new Date(serviceTime());

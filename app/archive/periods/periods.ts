@@ -82,7 +82,7 @@ export function completePeriods(entry: ArchiveEntry): void {
       (period as unknown as Record<string, unknown>)[field] ??= value;
 }
 
-/** The periods of an entry, complete in every field. An entry without any gets the default ones. */
+/** The periods of an entry, complete in every field. One without any gets the default ones: they are written into it. */
 export function archiveEntryPeriods(entry: ArchiveEntry): ArchivePeriod[] {
   if (!entry.periods?.length) entry.periods = archivePeriodsDefault();
   completePeriods(entry);

@@ -1,6 +1,15 @@
 /**
- * What a junction runs at a moment. Every view and every lamp takes its answer from here: a pinned plan, else the
- * arterial, else the junction's own plans, else its design as it stands.
+ * The rule by which a junction runs what it runs. To learn what that is, call `qv.qvRunsNow(entry)`, which knows the
+ * arterials. What comes first here counts:
+ *
+ * 1. A plan that somebody has pinned runs all day.
+ * 2. Each arterial that passes the junction brings windows there: the hours that it has issued, or the whole day where it has
+ *    issued none. Of all windows that cover the moment, whichever arterial they come from, the one for nearer days counts,
+ *    then the shorter, then the one issued later. An arterial without issued hours comes after them all, and of several the
+ *    one that sent its timing last. One that nobody has saved or optimised yet has no window where another one passes.
+ * 3. Where no window covers the moment, and in a junction that was taken out of its arterials, the junction's own plans run, by
+ *    the same order.
+ * 4. Without one, its design as it stands.
  */
 import type { ArchiveEntry, ArchivePeriod, ManualScheme, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -112,7 +121,7 @@ export function governingLine<T extends GoverningLine>(
   return others.find((line) => linePhases && namesLine(linePhases, line)) ?? others[0];
 }
 
-/** `line` is the arterial that governs the junction, if any passes it. */
+/** `line` is the arterial that governs the junction, if any passes it: `qv.qvRunsNow` finds that. */
 export function planAt(entry: Timed, line: GoverningLine | null, at = new Date()): RunningPlan {
   const pin = pinInForce(entry);
   const byLine = (scheme: TimingScheme | null, pinned = false): RunningPlan => ({

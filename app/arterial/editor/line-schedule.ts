@@ -12,7 +12,7 @@ import { otherPlanNote } from '../plans/open-plan.ts';
 
 type SoundSchedule = LineSchedule & Required<Pick<LineSchedule, 'mode' | 'dates' | 'autoLedger' | 'allDay'>>;
 
-/** Public holidays: first day, last day, name. */
+/** Public holidays: first day, last day, name. They name the days that a user picks; which plan runs doesn't depend on them. */
 const QV_HOLIDAY_RANGES: readonly (readonly [string, string, string])[] = [
   ['2026-01-01', '2026-01-03', '元旦'],
   ['2026-02-15', '2026-02-22', '春节'],

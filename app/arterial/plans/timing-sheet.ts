@@ -10,7 +10,7 @@ import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { greenShare } from '../solve/offset-table.ts';
 import { settleLine } from '../solve/optimise.ts';
 import { qvSegSpeedTxt } from '../solve/segment-speed.ts';
-import { segmentRows } from '../solve/summary-view.ts';
+import { segmentCells } from '../solve/summary-view.ts';
 import { planNotes, runningNotes } from './controller-notes.ts';
 import { type Cell, offerSheet, type SheetTable, sheetText } from './html-sheet.ts';
 
@@ -78,7 +78,7 @@ function timingTables(line: Line, plan: TimedPlan): SheetTable[] {
     },
     {
       head: ['路段', '间距(m)', '上行速度(km/h)', '下行速度(km/h)', '上行行程(s)', '下行行程(s)'],
-      rows: segmentRows(line),
+      rows: segmentCells(line),
     },
   ];
 }

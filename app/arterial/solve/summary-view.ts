@@ -69,7 +69,7 @@ export function summaryCards(line: Line, solution: Solution, score: Markup): Mar
 }
 
 /** One row a road segment; the timing spreadsheet has the same table. */
-export function segmentRows(line: Line): (string | number)[][] {
+export function segmentCells(line: Line): (string | number)[][] {
   return line.intersections.slice(1).map((it, k) => {
     const i = k + 1;
     return [
@@ -90,7 +90,7 @@ const NAME_ROOM = 6;
 export function segmentTable(line: Line): Markup {
   const names = shortNames(line.intersections.map(junctionName), NAME_ROOM);
   const head = ['路段', '间距(m)', '上行速度', '下行速度', '上行行程(s)', '下行行程(s)'];
-  const rows = segmentRows(line).map(
+  const rows = segmentCells(line).map(
     ([name, metres, up, down, upTime, downTime], i) =>
       html`<tr><td class="name" title="${name}">${names[i]} → ${names[i + 1]}</td><td class="metres">${metres}</td><td class="up">${up}</td><td class="down">${down}</td><td class="up-time">${upTime}</td><td class="down-time">${downTime}</td></tr>`,
   );

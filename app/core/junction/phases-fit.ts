@@ -44,6 +44,9 @@ function areOpposite(s: SpotDesign, a: ArmRef, b: ArmRef): boolean {
  * Why phases don't fit a junction, in words; nothing when they do. They don't if an approach with traffic other than right
  * turns never gets green, or if one phase of a custom junction releases two approaches that aren't opposite each other.
  * Which turns have a phase of their own is the user's choice; where there are no phases, nothing was given.
+ *
+ * To be asked where a user saves, sends, loads, renames or optimises, never while lines are settled, at the start, or of what
+ * arrives from elsewhere: that would rewrite waves which nobody has touched.
  */
 export function whyUnfit(s: SpotDesign, phases: readonly GivenPhase[]): string {
   const refs = armRefs(s);

@@ -59,6 +59,7 @@ export interface TimingScheme extends DayRule {
   planUpdated?: boolean;
   planUpdatedAt?: string;
   source?: 'self' | 'arterial';
+  /** Of schemes for the same hours the last one runs: `issueTime` gives it. */
   issuedAt?: number;
   active?: boolean;
   fromLine?: string;
@@ -128,11 +129,13 @@ export interface ManualScheme {
 
 export interface ArchiveEntry {
   id: string;
+  /** The junction's, which arterials and plans bear as well: whoever changes it takes those along (`renameJunctions`). */
   name: string;
   prov?: string;
   city?: string;
   sub?: string;
   group?: string;
+  /** With `lng`: ask `positionOf` to draw it, and `knownPlaceOf` to decide anything by it. */
   lat?: number | null;
   lng?: number | null;
   savedAt?: string;
@@ -140,11 +143,18 @@ export interface ArchiveEntry {
   createdAt?: string;
   C?: number;
   delay?: number;
+  /** As old as the last save: `qv.qvLosOfEntry(entry)` gives the present one. */
   los?: string;
+  /** The junction's own design. Its lanes, left turns and order of release hold in all periods: see `editCommon`. */
   plan?: SpotDesign;
   /** Signature of the design that was saved. */
   planSig?: string;
+  /** Which of them runs, if any does, `qv.qvRunsNow(entry)` alone tells. */
   schemes?: TimingScheme[];
+  /**
+   * Plans that somebody has filed or imported may still lack a period: call `tiePlans(entry)` first. Whoever only reads takes
+   * those of `withPlansTied(entry)`, and whoever changes one does it by `editPeriod`.
+   */
   periods?: ArchivePeriod[];
   periodFlow?: Record<string, PeriodFlow>;
   /** Missing until traffic that was there is typed anew. */
@@ -172,7 +182,7 @@ export interface ArchiveEntry {
   __creator?: string;
   /** The other user's entry of which this one was made to be optimised: the next time, it is used again. */
   __copyOf?: string;
-  /** A read-only copy of another user's entry: in memory only, never stored. */
+  /** A read-only copy of another user's entry: in memory only, never stored. `adoptShared` gives one to write into. */
   __sharedRef?: boolean;
   __srcPk?: string;
   __srcOwner?: string;

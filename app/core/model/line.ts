@@ -11,7 +11,10 @@ export type PhaseScheme = 'auto' | 'single-side' | 'sync';
 export interface Phase {
   /** Phase-type key. */
   k: string;
-  /** The approach of a custom junction that it releases alone. */
+  /**
+   * The approach of a custom junction that it releases alone. A copy gets it with `loneApproach(phase)`: without it, two
+   * approaches that lie in one direction get green at once.
+   */
   dir?: string;
   /** Its green belongs to the band of the directions that it serves. */
   coord?: boolean;
@@ -49,6 +52,7 @@ export type PointType = 'start' | 'end' | 'waypoint';
 export interface Intersection {
   /** See `identity.ts`. */
   id?: string;
+  /** Changes only through `qvJunctionRename`, which takes every arterial, plan and entry along. */
   name: string;
   /** True while the name comes from the naming service; false once the user typed one. */
   nameAuto?: boolean;
@@ -60,6 +64,7 @@ export interface Intersection {
   outSpeed: number;
   /** Down speed of the segment back to the previous junction. */
   inSpeed: number;
+  /** With `lng`: ask `positionOf` to draw it, and `knownPlaceOf` to decide anything by it. */
   lat: number;
   lng: number;
   /** It lies where the program has put it until somebody says where it is. */

@@ -33,7 +33,12 @@ const type = (
   ...(kind === 'perm' && { perm: true }),
 });
 
-/** The first row stands for every unknown key. */
+/**
+ * The first row stands for every unknown key. Tests name what a new one lacks: colour, icon, lamps, its line in the manual. One
+ * without vehicles also needs its pattern in `phase-key.ts` (`core/phases`). If designs plan it by themselves, or take its time
+ * from arterials, `spot-phase-keys.ts` there needs its two names: without them it becomes `n_thru` on arterials. It can be
+ * chosen once `PHASE_GROUPS` (`arterial/editor/line-editor-view.ts`) and `ORDER` (`archive/timing/phase-choice.ts`) have it.
+ */
 export const PHASE_TYPES: readonly PhaseType[] = [
   type('ew_str', '东西直行', 'ew', null),
   type('ew_left', '东西左转', 'ew', null, 'left'),

@@ -64,7 +64,9 @@ export interface SpotDesign {
   chanIsle: boolean;
   schemes: TimingScheme[];
   arms: Record<Compass, SpotArm>;
+  /** They come, go and get their names through `core/junction/approaches.ts`: what is kept of them goes along. */
   carms?: SpotCustomArm[];
+  /** With `lng`: ask `positionOf` to draw it, and `knownPlaceOf` to decide anything by it. */
   lat?: number | null;
   lng?: number | null;
   sub?: string;

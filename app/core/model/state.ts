@@ -10,7 +10,10 @@ export interface BandMirror {
   segBw: unknown[];
 }
 
-/** The one record of the whole work. Modules read and write it directly; nothing else owns business data. */
+/**
+ * The one record of the whole work. Modules read and write it directly, but for others' entries in `spotLedger`; nothing
+ * else owns business data.
+ */
 export interface AppState {
   // Stored with the work state.
   lines: Line[];
@@ -24,6 +27,11 @@ export interface AppState {
   phaseScheme: PhaseScheme;
   minOverlapTime: number;
   spot?: SpotDesign;
+  /**
+   * The account's own entries, and beside them what others share, or for an administrator everybody's archive. Those are marked
+   * `__sharedRef` and may be tens of thousands. They are never stored, and nobody writes into them: show entries from
+   * `qvCityLedger` or `qvVisibleLedger`, ask `qvArchReadOnly` before an edit, and go on with the copy that `adoptShared` gives.
+   */
   spotLedger: ArchiveEntry[];
 
   // In memory only.

@@ -27,6 +27,10 @@ import {
 
 type Hook = readonly [name: OpName, tag: SnapshotTag, note: string];
 
+/**
+ * The plan history notices every change of a line's plan by itself. An operation that is named here gives the snapshot a name of
+ * its own; one that hasn't said `changed` counts as refused.
+ */
 const HOOKS: readonly Hook[] = [
   ['optimizeNow', 'opt', '绿波优化'],
   ['onCommonCycleChange', 'opt', '公共周期调整'],
