@@ -118,7 +118,7 @@ export function tieWaiting(entry: ArchiveEntry): void {
   if (someWait(entry)) tiePlans(entry);
 }
 
-/** The entry as it is once its plans are tied. */
+/** The entry as it is once its plans are tied. One with imported plans alone stays as it is. */
 export function withPlansTied(entry: ArchiveEntry): ArchiveEntry {
   if (!someWait(entry)) return entry;
   const tied = structuredClone(entry);

@@ -153,7 +153,8 @@ export interface ArchiveEntry {
   schemes?: TimingScheme[];
   /**
    * Plans that somebody has filed or imported may still lack a period: call `tiePlans(entry)` first. Whoever only reads takes
-   * those of `withPlansTied(entry)`, and whoever changes one does it by `editPeriod`.
+   * those of `withPlansTied(entry)`, which leaves imported plans as they are until somebody opens the entry's periods. Whoever
+   * changes one does it by `editPeriod`.
    */
   periods?: ArchivePeriod[];
   periodFlow?: Record<string, PeriodFlow>;

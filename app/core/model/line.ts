@@ -54,7 +54,10 @@ export interface Intersection {
   id?: string;
   /** Changes only through `qvJunctionRename`, which takes every arterial, plan and entry along. */
   name: string;
-  /** True while the name comes from the naming service; false once the user typed one. */
+  /**
+   * False once the user has chosen the name. Until then the naming service may give it another one, as when the junction moves:
+   * `qvJunctionRename` leaves this as it is.
+   */
   nameAuto?: boolean;
   __nameTried?: boolean;
   /** From the previous junction; 0 on the first. */

@@ -89,7 +89,10 @@ const operations = {
   newLine,
   newIntersection,
 
-  /** The current line, normalised. An empty workspace gets its first line here. */
+  /**
+   * The current line, normalised. An empty workspace gets its first line here. It may lie in another city than the chosen one:
+   * whoever shows something of it asks `qvLineHere()`.
+   */
   qvCurLine(): Line {
     if (!Array.isArray(state.lines) || !state.lines.length) {
       state.lines = [];
