@@ -363,6 +363,24 @@ test('a night cycle that is too short to cross in is named when it is saved, and
   expect((await saveWith(needed - 1))[0]).toBeGreaterThan(0);
   for (const cycle of [needed, 85]) expect((await saveWith(cycle))[0]).toBe(0);
 
+  // A save of the longest arterial names each junction twice, and what ends on the roads that it crosses. All can be read.
+  await page.evaluate(() => {
+    qv.configShowDetail(qv.state.lines.find(({ name }) => name === '红旗大道')!.id);
+    qv.onCommonCycleChange(45);
+    for (const [start, end] of [
+      ['22:00', '05:00'],
+      ['23:00', '06:00'],
+    ]) {
+      Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end });
+      for (const i of qv.qvCurLine().intersections.keys()) qv.ldPhaseTime(i, 0, `${end.slice(1, 2)}${i}`);
+      qv.applyLineDetail();
+    }
+  });
+  const told = page.locator('#toastMsg');
+  await expect.poll(() => told.textContent()).toMatch(/归一.*就此结束.*来不及过街.*不再随「云台大道」$/);
+  await page.getByRole('button', { name: '我知道了' }).click();
+  expect(await told.evaluate((line) => line.scrollHeight - line.clientHeight)).toBe(0);
+
   await saveWith(56);
   await page.evaluate(() => {
     qv.switchTab('spot');
