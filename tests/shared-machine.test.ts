@@ -263,6 +263,61 @@ test('two who share a machine each find their own city and theme there', async (
   }
 });
 
+test('a colleague’s arterial that was open gives way to the work of whoever signs in, and only a deletion is told as one', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const account = (id: string, username: string) => ({ account: { id, username, role: 'user' } as const });
+  const work = (...names: string[]) => ({
+    work: {
+      lines: names.map((name) => ({ ...WORK_STATE.lines[0], id: name, name })),
+      currentLineId: names[0],
+    },
+  });
+  const li = await open({ ...account('u_2', 'li'), ...work('滨江大道') });
+  await expect.poll(() => tip(li.page)).toContain('已保存');
+  const home = await open({ ...account('u_3', 'wang'), ...work('世纪大道', '张杨路'), beside: li });
+  await expect.poll(() => tip(home.page)).toContain('已保存');
+  const { page } = li;
+  await expect
+    .poll(() => page.evaluate(() => qv.qvCloudPull().then(() => !!qv.qvUserById('u_3'))))
+    .toBe(true);
+  const found = () =>
+    page.evaluate(() => [
+      document.getElementById('toastMsg')!.textContent,
+      qv.configIsDetail(),
+      qv.qvCurLine().commonCycle === 123,
+    ]);
+  const openDetail = () =>
+    page.evaluate(() => {
+      qv.switchTab('config');
+      qv.configShowDetail();
+    });
+
+  await openDetail();
+  let answer = () => {};
+  const patience = new Promise<void>((done) => {
+    answer = done;
+  });
+  await page.route('**/qv_data*', (route) => patience.then(() => route.continue()));
+  await page.getByRole('button', { name: '退出' }).click();
+  await page.locator('#qvGateU').fill('wang');
+  await page.locator('#qvGateP').fill('green-wave');
+  await page.locator('#qvGateP').press('Enter');
+  // His own work is still on its way.
+  await page.locator('#cycleSingle').click();
+  await page.keyboard.type('123');
+  answer();
+  await expect.poll(() => lineNames(page)).toEqual(['世纪大道', '张杨路']);
+  expect(await found()).toEqual(['欢迎回来，wang', false, false]);
+
+  await openDetail();
+  home.page.on('dialog', (dialog) => void dialog.accept());
+  await home.page.evaluate(() => qv.deleteLine('世纪大道'));
+  const read = () => page.evaluate(() => qv.qvDataSync.pull()).then(() => lineNames(page));
+  await expect.poll(read).toEqual(['张杨路']);
+  expect(await found()).toEqual(['干线「世纪大道」已在其他窗口或设备上删除', false, false]);
+});
+
 test('who comes back to an unsaved design finds the plans of his own junction there', async ({ open }) => {
   const { page } = await open();
   const sent = (text: string) => {

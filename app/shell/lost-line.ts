@@ -11,14 +11,17 @@ import { whenReady } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { closeLostDialogs } from './dialogs.ts';
 
-const user = (): string | undefined => qv.qvCurrentUser()?.id;
-
-/** The current line when lines were last changed, and whose it was. */
-let last = { id: '', name: '', by: undefined as string | undefined };
+/** The current line when lines were last changed. */
+let last = { id: '', name: '' };
 
 function note(): void {
   const line = qv.lineById(state.currentLineId);
-  if (line) last = { id: line.id, name: line.name, by: user() };
+  if (line) last = { id: line.id, name: line.name };
+}
+
+/** Whoever signs in brings other lines: what a colleague has left here goes, and nobody has deleted it. */
+function tellLost(what: string): void {
+  if (!qv.qvDataSync.isArriving()) tellGone(what);
 }
 
 /** Where the current line is edited. */
@@ -42,17 +45,16 @@ function leaveLine(): void {
   if (isAtWork && qv.configIsDetail()) qv.configBackToMap();
   const isGuided = qv.qvWizState.open;
   qv.qvWizClose();
-  if (closeLostDialogs() || isAtWork || isGuided) tellGone(`干线「${name}」`);
+  if (closeLostDialogs() || isAtWork || isGuided) tellLost(`干线「${name}」`);
 }
 
 export function install(): void {
   whenReady('lostLine', note);
   heed((topics, arrived) => {
     if (!topics.includes('line') && !topics.includes('lines')) return;
-    // Whoever signs in brings other lines.
-    if (arrived && last.by === user()) {
+    if (arrived) {
       if (last.id && !qv.lineById(last.id)) leaveLine();
-      else if (closeLostDialogs()) tellGone('该干线');
+      else if (closeLostDialogs()) tellLost('该干线');
     }
     note();
   });
