@@ -153,6 +153,55 @@ test("looking at another's junction leaves nothing behind, and an administrator 
   await expect.poll(shared).toEqual(['东门路口']);
 });
 
+test('a junction of a deleted account is shown as whoever has taken it over runs it', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const rows = [
+    sharedRow('__deleted__u_8', junction('SL1', '东门路口')),
+    sharedRow('__deleted__u_9', junction('SL2', '西门路口')),
+    sharedRow('__deleted__u_9', junction('SL3', '南门路口')),
+    sharedRow('wang', junction('SL4', '西门路口')),
+    ...['__deleted__u_9', 'wang'].map((owner) => ({
+      ...sharedRow(owner, junction('SL1', '东门路口')),
+      doc: junction('SL1', '东门路口'),
+    })),
+    // He has made a copy of his own.
+    sharedRow('__deleted__u_9', junction('SL6', '中门路口')),
+    { ...sharedRow('wang', junction('SL7', '中门路口')), doc: junction('SL7', '中门路口') },
+    // The first of them has been disabled.
+    ...['an', 'wang'].map((owner) => ({
+      ...sharedRow(owner, junction('SL5', '北门路口')),
+      doc: junction('SL5', '北门路口'),
+    })),
+  ];
+  const boss = await open({ work: { lines: [], spotLedger: [] } });
+  await boss.page.evaluate(async (sent) => {
+    const { users } = qv.state.__platform!;
+    users.push({ ...users[0], id: 'u_5', username: 'an', role: 'user', active: false });
+    qv.savePlatform();
+    await qv.qvCloudData.table('qv_data').upsert(sent, { onConflict: 'pk' });
+  }, rows);
+  const account = { id: 'u_2', username: 'li', role: 'user' } as const;
+  const li = await open({ beside: boss, account, work: { lines: [], spotLedger: [] } });
+  const listed = async ({ page }: typeof li) => {
+    await read(page);
+    return page.evaluate(() => qv.state.spotLedger.map((e) => `${e.name[0]} ${e.__srcOwner}`).sort());
+  };
+  const [east, west, south, north] = ['东 wang', '西 wang', '南 __deleted__u_9', '北 an'];
+  const forBoss = [east, north, south, west, '中 wang'].sort();
+  await expect.poll(() => listed(boss)).toEqual(forBoss);
+  const left = ['东 __deleted__u_8', '中 __deleted__u_9'];
+  await expect.poll(() => listed(li)).toEqual([...left, south, west].sort());
+
+  // Others still see them as the deleted accounts have shared them, until an administrator ends that.
+  await boss.page.evaluate(() => qv.switchTab('archive'));
+  expect(await rowOf(boss.page, '西门路口').getByRole('button', { name: '取消共享' }).count()).toBe(0);
+  for (const name of ['东门路口', '中门路口'])
+    await rowOf(boss.page, name).getByRole('button', { name: '取消共享' }).click();
+  await expect.poll(() => listed(li)).toEqual([south, west].sort());
+  expect(await listed(boss)).toEqual(forBoss);
+});
+
 test("a colleague's junction is judged by the plans that an earlier version has filed, and so is what is optimised from there", async ({
   open,
 }) => {

@@ -27,7 +27,7 @@ function buttonsOf(entry: ArchiveEntry): RowButton[] {
       op: 'qvAdoptSharedUI',
       title: '存为本人档案，之后可自由编辑并自动上云',
     };
-    const left: RowButton = { label: '取消共享', op: 'qvEndLeftShare', title: '共享人的账号已删除' };
+    const left: RowButton = { label: '取消共享', op: 'qvEndLeftShare', title: '已删除的账号仍在共享该路口' };
     return [
       ...[open, adopt as RowButton, optimise, ...(qv.qvDataSync.isLeftShared(entry) ? [left] : [])],
       { label: '不看', op: 'archiveDelete', look: 'text danger' },

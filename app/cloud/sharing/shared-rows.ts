@@ -72,10 +72,14 @@ function referenceTo(row: DataRow, people: People): ArchiveEntry | null {
   return reference;
 }
 
-/** The rows of others that may come into the archive's list. Who has just got the right to see some has to read them first. */
+/**
+ * The rows of others that may come into the archive's list. Who has just got the right to see some has to read them first.
+ * Those of deleted accounts come last: colleagues have taken their junctions over, and work on in them.
+ */
 function rowsOfOthers(shared: Iterable<DataRow> = sharedRows.shared()): Set<DataRow> {
   const rows: CachedRow[] = [...qv.qvAdminVisibleRows(), ...shared];
-  return new Set(rows.filter(({ kind, slim }) => kind === 'point' && !slim));
+  const points = rows.filter(({ kind, slim }) => kind === 'point' && !slim);
+  return new Set(points.sort((a, b) => Number(isDeletedOwner(a.owner)) - Number(isDeletedOwner(b.owner))));
 }
 
 /**
@@ -119,6 +123,22 @@ function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {
     references.push(reference);
   }
   return references;
+}
+
+/**
+ * The rows by which deleted accounts go on sharing a junction, also where a colleague has taken that over. Once he shares it,
+ * nobody sees theirs.
+ */
+function leftSharesOf(entry: ArchiveEntry): DataRow[] {
+  const { __srcId = entry.id, __srcOwner, __shared } = entry;
+  if (__shared && !isDeletedOwner(__srcOwner)) return [];
+  const people = peopleNow();
+  const isIt = (row: DataRow): boolean => {
+    const left = referenceTo(row, people);
+    return !!left && (left.__srcId === __srcId || isSameJunction(left, entry));
+  };
+  const left = qv.qvMarkedRows().filter(({ kind, owner }) => kind === 'point' && isDeletedOwner(owner));
+  return sharedWith(left, groupsNow(), '').filter(isIt);
 }
 
 /** By what a copy knows the entry that it was made of. */
@@ -232,21 +252,23 @@ export const sharedRows = {
   },
 
   /** Whether an entry is shared by an account that has been deleted: then administrators can end that. */
-  isLeftShared({ __shared, __srcOwner }: ArchiveEntry): boolean {
-    return !!__shared && isDeletedOwner(__srcOwner) && qv.qvDataSync.isAdmin();
+  isLeftShared(entry: ArchiveEntry): boolean {
+    return qv.qvDataSync.isAdmin() && leftSharesOf(entry).length > 0;
   },
 
   /** Ends such a share. Tells whether the service has taken that. */
   async endLeftShare(entry: ArchiveEntry): Promise<boolean> {
     if (!sharedRows.isLeftShared(entry)) return false;
     const table = qv.qvCloudData.table('qv_data');
-    const { data } = await table.select('*').in('pk', [entry.__srcPk!]);
-    const [row] = data ?? [];
-    if (!row) return false;
-    const { __shared, __shareBy, __shareAt, ...doc } = qvArchDoc(row);
-    const at = Math.max(serviceTime(), headOf(row).at + 1);
-    const ended = { ...row, doc, updated_at: new Date(at).toISOString() };
-    if ((await table.upsert([ended], { onConflict: 'pk' })).error) return false;
+    const left = leftSharesOf(entry).map(({ pk }) => pk);
+    const { data } = await table.select('*').in('pk', left);
+    if (!data?.length) return false;
+    const ended = data.map((row) => {
+      const { __shared, __shareBy, __shareAt, ...doc } = qvArchDoc(row);
+      const at = Math.max(serviceTime(), headOf(row).at + 1);
+      return { ...row, doc, updated_at: new Date(at).toISOString() };
+    });
+    if ((await table.upsert(ended, { onConflict: 'pk' })).error) return false;
     qv.qvAudit('台账', '取消共享', `路口「${entry.name}」已取消共享（共享人账号已删除）`);
     await qv.qvDataSync.pull();
     return true;
