@@ -44,16 +44,19 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   });
   await page.locator('.tab-btn[data-tab="config"]').click();
 
-  // A junction's own times, typed in the editor. They add up to another cycle, which becomes the common one.
+  // A junction's own times, typed in the editor. They add up to another cycle, which becomes the common one. The click that
+  // saves ends the typing.
   await page.evaluate(() => qv.openLineDetail());
   for (const junction of [0, 1, 2, 3, 4]) {
     const card = page.locator('#ldBody .ld-card').nth(junction);
     await card.getByRole('button', { name: '自定义' }).click();
     for (const [row, time] of [48, 18, 30, 14].entries())
-      await enter(card.locator('tbody tr').nth(row).locator('input[type="number"]'), String(time));
+      await card.locator('tbody tr').nth(row).locator('input[type="number"]').fill(String(time));
   }
-  expect(await page.locator('#toastMsg').textContent()).toBe('各路口周期都是 110s，公共周期随之改为 110s');
-  await page.getByRole('button', { name: '下一步 → 计算' }).click();
+  await page.getByRole('button', { name: '保存并关闭' }).click();
+  const message = await page.locator('#toastMsg').textContent();
+  expect(message).toMatch(/^干线配置已保存.*；各路口周期都是 110s，公共周期随之改为 110s$/);
+  await page.evaluate(() => qv.qvGotoConfigOptimize());
   const spacing = (i: number) =>
     page
       .locator('#schematicBody')

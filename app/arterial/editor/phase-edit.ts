@@ -40,7 +40,7 @@ function followCycles(line: Line): void {
   if (!others.length || others.some((cycle) => cycle !== C)) return;
   if (C < MIN_CYCLE || C > MAX_CYCLE || C === soundCycle(line.commonCycle, line)) return;
   line.commonCycle = C;
-  qv.showToast(`各路口周期都是 ${C}s，公共周期随之改为 ${C}s`);
+  qv.toastAlso(`各路口周期都是 ${C}s，公共周期随之改为 ${C}s`);
 }
 
 const operations = {
