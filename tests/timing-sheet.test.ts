@@ -420,7 +420,7 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     qv.saveCurrentPlan();
   });
   expect((await notes())[4]).toBe(
-    '运行时段：00:00–23:59 · 每日；07:00–09:00 按本干线周期 85s 的另一方案运行，按该方案的配时信息表设置。',
+    '运行时段：00:00–23:59 · 每日；07:00–09:00 按本干线周期 85s 的另一方案运行，只能按此前导出的配时信息表设置（方案记录中没有该方案）。',
   );
 });
 

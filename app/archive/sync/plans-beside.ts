@@ -137,6 +137,10 @@ function plansOf(line: Line, isSaved: boolean): Plans {
   return { junctions: found, beside };
 }
 
+/** Whether a plan that a line has issued is among its saved ones: no other can be loaded, to export its sheet. */
+const isSavedPlan = (line: Line, holders: readonly Holder[]): boolean =>
+  state.savedPlans.some((plan) => plan.lineId === line.id && isIssueOf(timingOfPlan(line, plan), holders));
+
 /**
  * In which hours a line runs others of its plans than the present one, in words for whoever sets up controllers. `alike` is
  * said of those that time the junctions as that does.
@@ -144,17 +148,21 @@ function plansOf(line: Line, isSaved: boolean): Plans {
 export function hoursOfOthers(line: Line, alike = '也按本表运行'): string {
   const { junctions, beside } = plansOf(line, isIssuedAsSet(line));
   const cycles = beside.flatMap(({ holders: [{ scheme }], isAlike }) => (isAlike ? [] : cycleOf(scheme)));
-  const textOf = (scheme: TimingScheme): string => {
+  const textOf = (scheme: TimingScheme, isSaved: boolean): string => {
     const C = cycleOf(scheme);
     // A cycle tells which sheet is meant, unless two have it.
     const which = cycles.filter((other) => other === C).length > 1 ? ` ${schemeText(scheme)}` : `周期 ${C}s `;
-    return `按本干线${which}的另一方案运行，按该方案的配时信息表设置`;
+    const sheet = isSaved
+      ? '按该方案的配时信息表设置'
+      : '只能按此前导出的配时信息表设置（方案记录中没有该方案）';
+    return `按本干线${which}的另一方案运行，${sheet}`;
   };
   const texts = new Map(
     beside.flatMap(({ holders, isAlike }) => {
       const without = withoutPlan(line, holders[0].scheme);
+      const isSaved = isAlike || isSavedPlan(line, holders);
       return holders.map(({ scheme }) => {
-        const text = isAlike ? alike : textOf(scheme);
+        const text = isAlike ? alike : textOf(scheme, isSaved);
         return [scheme, text && without ? `${text}，${without}除外` : text] as const;
       });
     }),
