@@ -424,7 +424,7 @@ test('who corrects something in 干线详情 takes no crossing, but who has it j
     await save(page);
   };
   const runsWith = (name: string, C: number) =>
-    `随「${name}」运行，按其相应时段的配时信息表（C=${C}s）设置，绿波在此中断，再次保存本方案后才改随本干线运行。`;
+    `随「${name}」运行，按其运行时段为 00:00–23:59 的配时信息表（C=${C}s）设置，绿波在此中断，再次保存本方案后才改随本干线运行。`;
 
   await time(jiefang, '90');
   await savePlan();

@@ -47,9 +47,9 @@ function isGreen({ C, from, phases, clearance }: Controller, approach: string, s
 const number = (text: string, pattern: RegExp): number => Number(pattern.exec(text)![1]);
 const OPPOSITE: Record<string, string> = { 东: '西', 西: '东', 南: '北', 北: '南' };
 
-/** Junctions, their hours, whose sheet sets them up, and the wave that ends there. */
+/** Junctions, their hours, whose sheet sets them up and for which hours that is, and the wave that ends there. */
 const ELSEWHERE =
-  /「([^」]*)」(?:([\d:–、]+) )?(?:随「([^」]*)」运行，按其相应时段的配时信息表（C=(\d+)s）设置|按[^，。]*运行(?:，不按本表设置)?)(，(上行|下行)?绿波在此中断)?/g;
+  /「([^」]*)」(?:([\d:–、]+) )?(?:随「([^」]*)」运行，按其(?:运行时段为 (\S+) 的)?配时信息表（C=(\d+)s）设置|按[^，。]*运行(?:，不按本表设置)?)(，(上行|下行)?绿波在此中断)?/g;
 const ANY = '12:00';
 const holds = (hours = '00:00–24:00', time = ANY): boolean =>
   hours.split('、').some((span) => {
@@ -57,15 +57,16 @@ const holds = (hours = '00:00–24:00', time = ANY): boolean =>
     return from <= time && time < to;
   });
 
-/** Whether a sheet holds at a time of day: an arterial may have others for other hours. */
-function hoursOn(text: string): (time?: string) => boolean {
+/** The hours of a sheet, and whether it holds at a time of day: an arterial may have others for other hours. */
+function hoursOn(text: string): { hours: string; runs: (time?: string) => boolean } {
   const [own, ...others] = /运行时段：(.*?)。/.exec(text)![1].split('；');
   const [, hours] = /^(.*) · 每日/.exec(own)!;
   const told = others.map((other) => {
     const [, hours, also] = /^([\d:–、]+) (也按本表运行)?/.exec(other)!;
     return { hours, also: !!also };
   });
-  return (time = ANY) => told.find((other) => holds(other.hours, time))?.also ?? holds(hours, time);
+  const runs = (time = ANY) => told.find((other) => holds(other.hours, time))?.also ?? holds(hours, time);
+  return { hours, runs };
 }
 
 function read(text: string) {
@@ -93,16 +94,18 @@ function read(text: string) {
     headings,
     travel: ways.map((row) => row.slice(4).map(Number)),
     C: number(text, / · C=(\d+)s/),
-    runs: hoursOn(text),
+    ...hoursOn(text),
     /** Whether the wave of each direction ends somewhere at a time of day. */
     ended: (time = ANY) =>
       ['下行', '上行'].map((other) =>
-        elsewhere.some(([, , hours, , , end, only]) => end && only !== other && holds(hours, time)),
+        elsewhere.some(([, , hours, , , , end, only]) => end && only !== other && holds(hours, time)),
       ),
     /** Junctions that this sheet doesn't set up at a time of day, and which sheet does. */
     elsewhere: (time = ANY) =>
-      elsewhere.flatMap(([, names, hours, line, C]) =>
-        holds(hours, time) ? names.split('、').map((name) => ({ name, sheet: line && `${line} ${C}` })) : [],
+      elsewhere.flatMap(([, names, hours, line, its, C]) =>
+        holds(hours, time)
+          ? names.split('、').map((name) => ({ name, sheet: line && { line, its, C } }))
+          : [],
       ),
   };
 }
@@ -121,10 +124,17 @@ type Sheets = Awaited<ReturnType<typeof sheetsOf>>;
 function setUp(sheets: Sheets, time: string): Map<string, Controller> {
   const street = new Map<string, Controller>();
   const running = sheets.filter(({ runs }) => runs(time));
-  const inForce = running.map(({ name, C }) => `${name} ${C}`);
   for (const { name, controllers, elsewhere } of running) {
     const others = elsewhere(time);
-    for (const { sheet } of others) if (sheet) expect(inForce, `${name} ${time}`).toContain(sheet);
+    for (const { sheet } of others) {
+      if (!sheet) continue;
+      const { line, its, C } = sheet;
+      const meant = sheets.filter(
+        (one) => one.name === line && one.C === Number(C) && (!its || one.hours === its),
+      );
+      expect(meant, `${name} ${time}`).toHaveLength(1);
+      expect(running, `${name} ${time}`).toContain(meant[0]);
+    }
     for (const [junction, controller] of controllers) {
       const { from, phases, C } = controller;
       const known = street.get(junction) ?? controller;
@@ -271,7 +281,7 @@ test('a plan for the evening says in the morning which waves it ends, and so do 
   expect(await exported(page, '解放大道')).toBe(early.replace('（尚未下发）', ''));
 });
 
-test('the sheets of an arterial with two plans set up the controllers for the whole day', async ({
+test('the sheets of an arterial with several plans set up the controllers for the whole day', async ({
   open,
 }) => {
   const { page } = await open({ work: null, seed: true });
@@ -313,32 +323,57 @@ test('the sheets of an arterial with two plans set up the controllers for the wh
   expect(await confirm()).not.toContain(GOES_ON);
   await form.getByRole('button', { name: '取消' }).click();
 
+  // The evening has the morning's cycle, and other greens.
+  await plan(80, '17:00', '19:00');
+  await page.evaluate(() => {
+    for (const { phases } of qv.qvCurLine().intersections) {
+      phases[0].time += 4;
+      phases[1].time -= 4;
+    }
+    qv.saveCurrentPlan();
+  });
+
   // It runs all day already, and a save would give it what the other arterial has at its crossing in the same hours.
   const crossing = await exported(page, '解放大道');
-  const ofOther = (C: number) => `随「红旗大道」运行，按其相应时段的配时信息表（C=${C}s）设置，绿波在此中断`;
-  expect(crossing).toContain(
-    `<p>「解放红旗路口」00:00–07:00、09:00–24:00 ${ofOther(95)}，保存方案后随本干线运行。</p><p>「解放红旗路口」07:00–09:00 ${ofOther(80)}。</p>`,
+  const ofOther = (hours: string, C: number) =>
+    `随「红旗大道」运行，按其运行时段为 ${hours} 的配时信息表（C=${C}s）设置，绿波在此中断`;
+  const peaks = ['07:00–09:00', '17:00–19:00'].map(
+    (hours) => `<p>「解放红旗路口」${hours} ${ofOther(hours, 80)}。</p>`,
   );
-  const sheets = await sheetsOf(page);
-  await page.evaluate(() => qv.applyPlan(qv.state.savedPlans.findLastIndex((one) => one.cycleTime === 95)));
-  const ofTheDay = (await sheetsOf(page)).find(({ name }) => name === '红旗大道')!;
-  expect(ofTheDay.C).toBe(95);
-  expect(await exported(page, '解放大道')).toBe(crossing);
+  expect(crossing).toContain(
+    `<p>「解放红旗路口」00:00–07:00、09:00–17:00、19:00–24:00 ${ofOther('00:00–23:59', 95)}，保存方案后随本干线运行。</p>${peaks.join('')}`,
+  );
+  const papers = await sheetsOf(page);
+  for (const cycle of [80, 95]) {
+    await page.evaluate(
+      (cycle) =>
+        qv.applyPlan(qv.state.savedPlans.findIndex((one) => one.schedule && one.cycleTime === cycle)),
+      cycle,
+    );
+    papers.push((await sheetsOf(page)).find(({ name }) => name === '红旗大道')!);
+    expect(await exported(page, '解放大道')).toBe(crossing);
+  }
 
   const times = Array.from({ length: 48 }, (_, i) => {
     return `${String(i >> 1).padStart(2, '0')}:${i % 2 ? '30' : '00'}`;
   });
-  const cycles = await page.evaluate((times) => {
+  /** The cycle of each junction, when that begins, and its phases. */
+  const running = await page.evaluate((times) => {
     const all = qv.state.lines.flatMap(({ intersections }) => intersections);
     return times.map((time) => {
       const at = new Date(`2026-12-24T${time}`);
-      return Object.fromEntries(all.map((it) => [it.name, qv.qvRunsNow(qv.qvEntryOf(it)!, at).C]));
+      const runs = all.map((it) => {
+        const { C, base, offset, phases } = qv.qvRunsNow(qv.qvEntryOf(it)!, at);
+        return [it.name, [C, (base + offset) % C, ...phases.list.map(({ time }) => time)]];
+      });
+      return Object.fromEntries(runs);
     });
   }, times);
   for (const [i, time] of times.entries()) {
-    const papers = [...sheets, ofTheDay];
-    const set = [...setUp(papers, time)].map(([junction, { C }]) => [junction, C]);
-    expect(Object.fromEntries(set), time).toEqual(cycles[i]);
+    const set = [...setUp(papers, time)].map(([junction, { C, from, phases }]) => {
+      return [junction, [C, from % C, ...phases.map((phase) => phase.time)]];
+    });
+    expect(Object.fromEntries(set), time).toEqual(running[i]);
     expect(drive(papers, time), time).toEqual([]);
   }
 
@@ -387,7 +422,7 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     qv.applyLineDetail();
   });
   expect(await exported(page, '芳华大道')).toContain(
-    '「芳华红旗路口」07:00–09:00 随「红旗大道」运行，按其相应时段的配时信息表（C=85s）设置，上行绿波在此中断。',
+    '「芳华红旗路口」07:00–09:00 随「红旗大道」运行，按其运行时段为 07:00–09:00 的配时信息表（C=85s）设置，上行绿波在此中断。',
   );
 
   // Controllers count what lies after midnight to the new day.
@@ -507,12 +542,12 @@ test('sheets and Word report name the other plans of an arterial, and the juncti
   await edit('leaves', ...END);
   await edit('joins', ...END);
   const told = (await exported(page, END[1])).matchAll(
-    /「芳华红旗路口」(\S+) 随「红旗大道」运行，按其相应时段的配时信息表（C=(\d+)s）设置，.{0,2}绿波在此中断(.*?)。/g,
+    /「芳华红旗路口」(\S+) 随「红旗大道」运行，按其运行时段为 (\S+) 的配时信息表（C=(\d+)s）设置，.{0,2}绿波在此中断(.*?)。/g,
   );
   expect([...told].map(([, ...words]) => words)).toEqual([
-    ['00:00–07:00、09:00–17:00、19:00–24:00', '85', '，再次保存本方案后才改随本干线运行'],
-    ['07:00–09:00', '90', ''],
-    ['17:00–19:00', '85', ''],
+    ['00:00–07:00、09:00–17:00、19:00–24:00', '00:00–24:00', '85', '，再次保存本方案后才改随本干线运行'],
+    ['07:00–09:00', '07:00–09:00', '90', ''],
+    ['17:00–19:00', '17:00–19:00', '85', ''],
   ]);
 
   // One that lacks a plan which times it as this one does is still set up from this sheet in the other hours.

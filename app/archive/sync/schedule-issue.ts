@@ -115,11 +115,13 @@ function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIs
 
 export const cycleOf = ({ linePhases, C }: TimingScheme): number | undefined => linePhases?.C || C;
 
-/** Its hours and its cycle, by which users know a plan that an arterial has issued. */
-export function schemeText(s: TimingScheme): string {
+export function schemeHours(s: TimingScheme): string {
   const days = (s.dateMode || 'daily') === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
-  return `${days}${s.start}–${s.end}（周期 ${cycleOf(s)}s）`;
+  return `${days}${s.start}–${s.end}`;
 }
+
+/** Its hours and its cycle, by which users know a plan that an arterial has issued. */
+export const schemeText = (s: TimingScheme): string => `${schemeHours(s)}（周期 ${cycleOf(s)}s）`;
 
 /** The junctions that follow a line and lack one of the plans that it has for all, also once it is saved: most have joined since. */
 export function withoutPlan(line: Line, { issuedAt, lineName }: TimingScheme): string {

@@ -10,7 +10,7 @@ import {
   plansBefore,
   schemesOnceSaved,
 } from '../../archive/sync/plans-beside.ts';
-import { isInOwnHours } from '../../archive/sync/schedule-issue.ts';
+import { isInOwnHours, schemeHours } from '../../archive/sync/schedule-issue.ts';
 import { modC } from '../../core/engine/index.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { type OpResult, qv } from '../../core/kit/registry.ts';
@@ -94,9 +94,11 @@ export function isAsHere(
 type End = OpResult<'qvWaveEndAt'>;
 const ending = (end: End): string => (end ? `，${end.wave}在此中断` : '');
 
-/** An arterial may have a plan for each peak: the cycle tells which sheet is meant. One that is pinned runs in all hours. */
-const withOther = (name: string, { C, pinned }: Running, end: End): string =>
-  `随「${name}」运行，按其${pinned ? '' : '相应时段的'}配时信息表（C=${C}s）设置${ending(end)}`;
+/** An arterial may have a plan of one cycle for each peak: the hours with which it was issued tell which sheet is meant. */
+function withOther(name: string, { C, scheme }: Running, end: End): string {
+  const which = scheme ? `运行时段为 ${schemeHours(scheme)} 的` : '';
+  return `随「${name}」运行，按其${which}配时信息表（C=${C}s）设置${ending(end)}`;
+}
 
 const ONCE_SAVED = '，保存方案后随本干线运行';
 const SAVED_AGAIN = '，再次保存本方案后才改随本干线运行';
