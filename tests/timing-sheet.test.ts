@@ -258,6 +258,14 @@ test('a plan for the evening says in the morning which waves it ends, and so do 
   const stops = drive(sheets, '18:00', false).join();
   for (const road of CROSSING) expect(stops).toContain(`：${road}红旗路口`);
 
+  // Its figures are those of the morning, when all waves run.
+  const report = await reported(page);
+  for (const { name } of sheets) {
+    const road = CROSSING.find((road) => name.startsWith(road));
+    const [, hours = ''] = /绿波中断的时段：(.*?)。/.exec(report.get(name)!) ?? [];
+    expect(hours, name).toBe(road ? `17:00–19:00（${road}红旗路口）` : '');
+  }
+
   const texts = async () => [await exported(page, '红旗大道'), await exported(page, '解放大道')];
   const morning = await texts();
   await page.clock.setSystemTime('2026-12-24T18:00:00+08:00');

@@ -15,6 +15,7 @@ import { state } from '../../core/work/state.ts';
 import { figuresOf } from '../../live/cars/baseline.ts';
 import type { Trip } from '../../live/cars/trip.ts';
 import { hoursOfPlans } from '../../live/timing/wave.ts';
+import { hoursEnded } from '../../live/timing/wave-news.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../../shell/help.ts';
 import { WHOSE } from '../compare/comparison.ts';
 import { qvReportBarChartSVG } from './bar-chart.ts';
@@ -102,8 +103,10 @@ function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
   lines.forEach((data, k) => {
     doc.addHeading(`1.${k + 2} ${lineName(data, k)}`, 2);
     const runs = hoursOfPlans(data.l);
+    // The figures are those of the minute; a wave may end at another time of day.
+    const ended = hoursEnded(qv.qvWavesEndedAt(data.l).filter(({ line, hours }) => line === data.l && hours));
     doc.addParagraph(
-      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差${data.bwO.up || data.bwO.dn || data.ended ? '形成绿波带' : '，但没有贯通全线的绿波带'}。${runs && `${runs}。`}${data.wave && `${data.wave}。`}`,
+      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差${data.bwO.up || data.bwO.dn || data.ended ? '形成绿波带' : '，但没有贯通全线的绿波带'}。${runs && `${runs}。`}${data.wave && `${data.wave}。`}${ended && `绿波中断的时段：${ended}。`}`,
     );
   });
 }

@@ -43,13 +43,16 @@ export function noteWaves(): readonly [line: Line, fresh: readonly string[]][] {
   });
 }
 
+/** In which hours the waves of a line end, and where, in words. */
+export const hoursEnded = (ended: readonly Ended[]): string =>
+  [...groupBy(ended, ({ hours = '' }) => hours)]
+    .map(([hours, at]) => `${hours}（${at.map(({ name }) => name).join('、')}）`)
+    .join('、');
+
 export function tellEnded(ended: readonly Ended[]): void {
-  const texts = [...groupBy(ended, ({ line }) => line)].map(([line, its]) => {
-    const where = [...groupBy(its, ({ hours = '' }) => hours)].map(
-      ([hours, at]) => `${hours}（${at.map(({ name }) => name).join('、')}）`,
-    );
-    return `「${line.name}」${where.join('、')}`;
-  });
+  const texts = [...groupBy(ended, ({ line }) => line)].map(
+    ([line, its]) => `「${line.name}」${hoursEnded(its)}`,
+  );
   if (texts.length) qv.toastAlso(`绿波因此中断：${texts.join('、')}`);
   told = ended;
 }
