@@ -204,6 +204,12 @@ test('现状 is what was last typed in 干线详情, whatever becomes of the art
     expect([what, await today()]).toEqual([what, typed]);
   }
   const cycles = typed.map((times) => `${times.reduce((sum, time) => sum + time)}s`);
+  // The tables have other times by now.
+  await page.evaluate(() => qv.openLineDetail());
+  expect(await page.locator('.ld-card > .hint').allTextContents()).toEqual(
+    typed.map((times, i) => `现状（最后在此填写的时间）${times.join('+')} = ${cycles[i]}`),
+  );
+  await page.evaluate(() => qv.closeLineDetail(true));
   await page.evaluate(() => qv.qvOpenBeforeAfter());
   const table = page.locator('#qvBeforeAfterModal tbody');
   expect(await table.locator('td:nth-child(3)').allTextContents()).toEqual(cycles);

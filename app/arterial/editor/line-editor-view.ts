@@ -2,7 +2,7 @@
 
 import { midnightNote } from '../../archive/schemes/windows.ts';
 import { type JunctionItem, junctionItems } from '../../archive/sync/looked-up.ts';
-import { offeredAs, phaseType } from '../../core/engine/index.ts';
+import { offeredAs, phaseType, sameTimes } from '../../core/engine/index.ts';
 import { type Arg, checked, choice, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
@@ -151,6 +151,13 @@ function phaseRow(
   </tr>`;
 }
 
+/** What plans of a junction are compared with, where its table has other times by now. */
+function present({ typed, phases }: Intersection): Markup {
+  if (!typed || sameTimes(typed, phases)) return nothing;
+  const times = typed.map(({ time }) => time).join('+');
+  return html`<p class="hint">现状（最后在此填写的时间）${times} = ${qv.itCycle({ phases: typed })}s</p>`;
+}
+
 function foot(it: Intersection, at: Arg<number>, line: Line, locked: boolean): Markup {
   const gap = cycleGap(it, line);
   const common = round(line.commonCycle);
@@ -184,7 +191,7 @@ function junctionCard(line: Line, i: number, { key, at, phases: own }: JunctionI
       <thead><tr><th>序</th><th>相位类型</th><th>协调相位</th><th>上下行属性</th><th>相位时间(s)</th><th class="num">绿信比</th><th>顺序</th><th class="ops">操作</th></tr></thead>
       <tbody>${phases.map((phase, p) => phaseRow(it, [at, own[p]], phase, p, line, !custom))}</tbody>
     </table>
-    ${foot(it, at, line, !custom)}
+    ${foot(it, at, line, !custom)}${present(it)}
   </article>`;
 }
 
