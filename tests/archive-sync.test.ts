@@ -1,10 +1,13 @@
 /** Arterials, the archive and the open design: what one of them times reaches the others. */
 
+import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import type { Line } from '../app/core/model/line.ts';
+import type { Intersection, Line } from '../app/core/model/line.ts';
+import type { SpotShape } from '../app/core/model/spot.ts';
 import { atRest, expect, seeded, test, WORK_STATE } from './support.ts';
 
-declare const qv: Registry;
+declare const qv: Registry & { __archWiz: ArchWizState | null };
 
 test('a junction that follows its arterial goes along with every new timing', async ({ open }) => {
   const { page } = await open();
@@ -339,6 +342,77 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
   });
   expect(needed).toBeGreaterThan(shortest);
   expect(await page.locator('#toastMsg').textContent()).toContain(`至少需要 ${needed}s`);
+});
+
+test('where only people cross an arterial they keep their green there, and everywhere else a recount reaches it', async ({
+  open,
+}) => {
+  const [{ intersections }] = WORK_STATE.lines as { intersections: Intersection[] }[];
+  /** Filed with one phase for each road, set by hand. */
+  const entryAt = (i: number, type: SpotShape, crossed: readonly ('N' | 'S')[]) => {
+    const { name, lat, lng } = intersections[i];
+    const plan = { ...spotDefault(), type, name, lat, lng };
+    for (const dir of crossed) for (const lane of plan.arms[dir].lanes) lane.q = 0;
+    const customPhases = Object.entries({ ew_str: 48, ns_str: 22 }).map(([k, time]) => ({ k, time }));
+    const periods = [{ name: '全天', start: '00:00', end: '23:59', phaseMode: 'custom', customPhases }];
+    return { id: String(i), name, lat, lng, city: '上海市', plan, periods };
+  };
+  const spotLedger = [
+    entryAt(1, 'cross', ['N', 'S']),
+    entryAt(2, 'T_south', ['S']),
+    entryAt(3, 'cross', []),
+    entryAt(4, 'T_south', ['S']),
+  ];
+  const { page } = await open({ work: { spotLedger } });
+  const asked: string[] = [];
+  page.on('dialog', (question) => {
+    asked.push(question.message());
+    void question.accept();
+  });
+  const [told, recounted, optimised] = await page.evaluate(() => {
+    const { intersections } = qv.qvCurLine();
+    const greens = () =>
+      [1, 2, 3, 4].map((i) => {
+        const phases = intersections[i].phases.map(({ k, time }) => `${k} ${Math.round(time)}`);
+        return phases.sort().join();
+      });
+    const told = [1, 2, 3].map((i) => {
+      qv.spotLedgerApplyToLine('', i);
+      return document.getElementById('toastMsg')!.textContent;
+    });
+    for (const id of ['1', '2', '3', '4']) {
+      qv.archiveEditWizard(id);
+      qv.archWizLaneSet('E', 1, 'q', '900');
+      qv.archWizFinalAsk();
+    }
+    const recounted = greens();
+    qv.optimizeNow();
+    return [told, recounted, greens()];
+  });
+  expect(told[0]).toContain('（全天 · 周期 100s · 2 相位）');
+  // Nobody goes straight on across a missing road, and the third junction had 50 s for each of its own. The last one still had
+  // phases of the arterial's own, of which one is for such a road.
+  expect(recounted).toEqual([
+    'ew_str 69,ns_str 31',
+    'ew_str 69,ns_perm 31',
+    'ew_perm 53,ns_perm 47',
+    'ew_str 69,ns_perm 31',
+  ]);
+  expect(optimised).toEqual(recounted);
+
+  // Filed anew as it stands there, it has nothing to ask.
+  asked.length = 0;
+  const filed = await page.evaluate(() => {
+    const { name, lat, lng, plan, periods } = qv.state.spotLedger.shift()!;
+    qv.archiveNew();
+    const w = qv.__archWiz!;
+    Object.assign(w.periods[0], { phaseMode: 'custom', customPhases: periods![0].customPhases });
+    Object.assign(w, { name, lat, lng, periodFlows: {}, design: { ...w.design, arms: plan!.arms } });
+    qv.archWizSaveDo();
+    const { phases } = qv.qvCurLine().intersections[1];
+    return [!!qv.spotLedgerFind(name), ...phases.map(({ k }) => k).sort()];
+  });
+  expect([filed, asked]).toEqual([[true, 'ew_str', 'ns_str'], []]);
 });
 
 test('a night cycle that is too short to cross in is named when it is saved, and in the design that takes it', async ({

@@ -2,10 +2,12 @@
 
 import { bandStat, MAX_CYCLE, phaseTime, qvScaleTimesToC, sameTimes } from '../../core/engine/index.ts';
 import { renumbering } from '../../core/junction/approaches.ts';
-import { whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
+import { openPhases } from '../../core/junction/open-turns.ts';
+import { type GivenPhase, isForPeople, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
+import type { ArchivePeriod } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
 import { sum } from '../../core/model/numbers.ts';
@@ -17,7 +19,8 @@ import { allowed } from '../../shell/rights.ts';
 import { designOf } from '../entries/entry-design.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { isRedrawn } from '../periods/common-timing.ts';
-import { isTimed, whyUntimed } from '../schemes/period-schemes.ts';
+import { phasesOfPeriod } from '../periods/period-plan.ts';
+import { isTimed, qvPlanFlowTotal, whyUntimed } from '../schemes/period-schemes.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow } from '../schemes/windows.ts';
 import { phasesForLine, tellHurried } from './fitting-phases.ts';
@@ -111,6 +114,33 @@ export function writeJunctions(junction: NamedPlace, phases: readonly SpotPhase[
   });
   for (const line of lines) tellEntries(line, isIt);
   return written;
+}
+
+/**
+ * The period whose phases arterials get in place of the design's own: the first for which somebody has set one by hand in which
+ * only people go, since no design has such a phase by itself. All vehicles need their green beside it, and to be known: without
+ * traffic, every phase would be one for people.
+ */
+export function periodForLines<P extends ArchivePeriod>(
+  plan: SpotDesign,
+  periods: readonly P[] = [],
+): P | undefined {
+  if (plan.type === 'custom' || !qvPlanFlowTotal(plan)) return undefined;
+  const isWalk = (phase: GivenPhase) => isForPeople(plan, phase);
+  const period = periods.find((own) => {
+    const phases = phasesOfPeriod(own);
+    return phases?.some(isWalk) && !whyUnfit(plan, phases);
+  });
+  if (!period) return undefined;
+  // Across a missing road nobody goes straight on, and arterials drop phases for that.
+  const phases = phasesOfPeriod(period)!;
+  const open = openPhases(plan.type, phases);
+  const customPhases = phases.map((phase) =>
+    isWalk(phase) && !open.includes(phase)
+      ? { ...phase, k: /^[ew]/.test(phase.k) ? 'ew_perm' : 'ns_perm' }
+      : phase,
+  );
+  return { ...period, customPhases };
 }
 
 /** An arterial has one timing, which takes over that of any period: tells when it runs in other hours than those. */
@@ -235,21 +265,22 @@ const operations = {
       qv.showToast(`路口台账中没有「${name || '未命名'}」的配时方案`, 'error');
       return;
     }
-    const res = solveAsSet(designOf(entry)!);
+    const period = periodForLines(entry.plan, entry.periods);
+    const res = solveAsSet(designOf(entry, period)!);
     if (!isTimed(res)) {
       qv.showToast(`台账方案无法应用：${whyUntimed(res)}`, 'error');
       return;
     }
     const { phases } = res;
     // Adopted times are the arterial's: nothing to compare plans with.
-    const hasOwn = !usesLineTimes(entry.plan);
+    const hasOwn = !!period || !usesLineTimes(entry.plan);
     editLines([line], () => {
       if (!line.upDir && line.intersections.length > 1) qv.autoDetectDirs(line, true);
       if (hasOwn) delete it.typed;
       writePhases(it, line, phases);
       qv.autoOrderPhases(it, line);
     });
-    const timing = `周期 ${itCycle(it)}s`;
+    const timing = `${period ? `${period.name} · ` : ''}周期 ${itCycle(it)}s`;
     const detail = `路口「${name}」台账方案应用到干线，${timing}、${it.phases.length} 相位`;
     qv.qvAudit('干线', '台账配时写入干线', detail);
     qv.showToast(`已应用台账配时：${name}（${timing} · ${it.phases.length} 相位）`);

@@ -21,6 +21,7 @@ import { num, sum } from '../../core/model/numbers.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
 import { state } from '../../core/work/state.ts';
+import { designOf } from '../entries/entry-design.ts';
 import { isRedrawn } from '../periods/common-timing.ts';
 import { archPeriodArmMoves, archPeriodFlowMap, laneShare, MOVEMENTS } from '../periods/flows.ts';
 import { given } from '../periods/periods.ts';
@@ -29,7 +30,7 @@ import { designOfScheme, designToEdit, periodOf } from '../schemes/scheme-design
 import { planText } from '../schemes/schemes.ts';
 import { settleApproaches } from './approach-numbers.ts';
 import { standingOf } from './catch-up.ts';
-import { retimes, writeJunctions } from './design-to-line.ts';
+import { periodForLines, retimes, writeJunctions } from './design-to-line.ts';
 import { ownPhases, phasesForLine, timedAnyway } from './fitting-phases.ts';
 import { namesLine, usesLineTimes } from './line-timing.ts';
 import { takeLanes } from './period-write-back.ts';
@@ -94,7 +95,8 @@ export function renewPlans(entry: ArchiveEntry): string[] {
 /** Lets the junction's own phases take the place of those that don't fit it. Tells how many arterial junctions got them. */
 function refit(entry: ArchiveEntry, ask: Question): number {
   const plan = entry.plan!;
-  const phases = ownPhases(plan);
+  const period = periodForLines(plan, entry.periods);
+  const phases = period ? solveAsSet(designOf(entry, period)!).phases : ownPhases(plan);
   const standing = standingOf(entry);
   const isUnfit = (given: Given) => !!ask(plan, given);
   const written = standing.some(({ it }) => isUnfit(it.phases)) ? writeJunctions(entry, phases) : 0;

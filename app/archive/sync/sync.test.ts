@@ -4,13 +4,14 @@ import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, DayRule, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan, Solution } from '../../core/model/line.ts';
 import { ensureLineShape } from '../../core/model/line-model.ts';
-import type { SpotDesign } from '../../core/model/spot.ts';
+import type { Compass, SpotDesign } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { planAt } from '../schemes/running.ts';
 import { archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { arterialScheme, issueTo, scheduleFields } from './arterial-scheme.ts';
 import { catchUp } from './catch-up.ts';
+import { periodForLines } from './design-to-line.ts';
 import { isOpenJunction } from './junction-change.ts';
 import {
   completeRecord,
@@ -197,6 +198,28 @@ test('a junction that comes back has each plan as it was, also where two plans d
     ['22:00', 30],
     ['17:00', 40],
   ]);
+});
+
+test('arterials get the phases of the first period in which only people go, where no vehicle waits for ever', () => {
+  const withFlow = (q: number, ...dirs: Compass[]): SpotDesign => {
+    const plan = spotDefault();
+    for (const dir of dirs) for (const lane of plan.arms[dir].lanes) lane.q = lane.t === 'left' ? q : 0;
+    return plan;
+  };
+  const plan = withFlow(0, 'N', 'S');
+  const withPhases = (name: string, ...keys: string[]) => {
+    const customPhases = keys.map((k) => ({ k, time: 30 }));
+    return { ...newPeriod(name), phaseMode: 'custom', customPhases } as const;
+  };
+  const walk = withPhases('晚高峰', 'ew_str', 'ns_str');
+  const given = { ...walk, name: '平峰', phaseMode: 'auto' } as const;
+  const periods = [given, withPhases('早高峰', 'ew_str', 'ew_left'), walk, { ...walk, name: '夜间' }];
+  expect(periodForLines(plan, periods)).toEqual(walk);
+  expect(periodForLines(spotDefault(), periods)).toBeUndefined();
+  expect(periodForLines({ ...plan, type: 'custom', carms: [] }, periods)).toBeUndefined();
+  // Left turns from a side road, and lanes that nobody has counted yet.
+  expect(periodForLines(withFlow(180, 'N', 'S'), periods)).toBeUndefined();
+  expect(periodForLines(withFlow(0, 'N', 'E', 'S', 'W'), periods)).toBeUndefined();
 });
 
 test('an optimised design goes back into its period', () => {

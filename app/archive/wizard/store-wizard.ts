@@ -8,6 +8,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
+import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -27,6 +28,7 @@ import {
 } from '../schemes/period-schemes.ts';
 import { archSchemeCoversAllDay } from '../schemes/running.ts';
 import { dayRank } from '../schemes/windows.ts';
+import { periodForLines } from '../sync/design-to-line.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { followRoads, linesRetimed, whyOutgrown } from '../sync/redrawn.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
@@ -81,6 +83,12 @@ function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
   };
 }
 
+/** What arterials get of a junction in place of the phases of its design. */
+function phasesByHand(w: ArchWizState, plan: SpotDesign): SpotPhase[] | undefined {
+  const period = periodForLines(plan, w.periods);
+  return period && solveAsSet(designFor(w, period)).phases;
+}
+
 /**
  * Saves as the design page does. Work that is open there and not saved yet stays open. Tells which periods could not be
  * timed; nothing when the archive refused the entry.
@@ -100,7 +108,7 @@ function makeEntry(w: ArchWizState): string[] | null {
     optimisePeriod();
     state.spot = newDesign(w);
     qv.renderSpot();
-    entry = qv.spotLedgerSave();
+    entry = qv.spotLedgerSave(phasesByHand(w, state.spot));
     if (entry) {
       Object.assign(entry, { lat: w.lat, lng: w.lng });
       Object.assign(entry.plan!, { lat: w.lat, lng: w.lng });
@@ -159,7 +167,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
     if (ownPlan) putOwnScheme(entry, res);
     if (givesWay) entry.schemes!.find(isOwnScheme)!.issuedAt = ownPlan!.issuedAt;
-    if (!written) lines += qv.qvSpotPhasesToLineByName(name, res.phases, own);
+    if (!written) lines += qv.qvSpotPhasesToLineByName(name, phasesByHand(w, own) ?? res.phases, own);
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);
   return { lines, notes: [...untimed, ...notes] };
@@ -185,7 +193,8 @@ function questionOf(w: ArchWizState): string {
   const why = whyOutgrown(entry, entry, plan);
   const isOwn = !entry.standalone && !usesLineTimes(entry.plan ?? {}) && designChanged(w, plan);
   const res = isOwn && !why ? solveAsSet(plan) : null;
-  const lines = why || isTimed(res) ? linesRetimed(entry, res?.phases) : [];
+  const phases = res ? (phasesByHand(w, plan) ?? res.phases) : undefined;
+  const lines = why || isTimed(res) ? linesRetimed(entry, phases) : [];
   return waveQuestion(w.name, lines, why);
 }
 
