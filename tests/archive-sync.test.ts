@@ -302,13 +302,16 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
       entry.id,
       entry.periods!.find((p) => p.name === '早高峰'),
     );
-    return ['07:00', '17:00'].map((start) => {
-      Object.assign(qv.qvLineSchedule(line), { start, end: '19:00' });
+    return ['07:00–09:00', '07:00–19:00', '17:00–19:00', '00:00–24:00'].map((hours) => {
+      const [start, end] = hours.split('–');
+      Object.assign(qv.qvLineSchedule(line), { start, end });
       qv.spotToLineSync();
-      return document.getElementById('toast')!.textContent;
+      return document
+        .getElementById('toast')!
+        .textContent.includes(`当前方案的运行时段是 ${hours}，不是「早高峰」`);
     });
   }, '中山创新路口');
-  expect(told.map((text) => text.includes('当前方案的运行时段是 17:00–19:00'))).toEqual([false, true]);
+  expect(told).toEqual([false, true, true, true]);
 
   // Nor does it run in a longer cycle than before, however much traffic comes with it.
   await page.evaluate((name) => {

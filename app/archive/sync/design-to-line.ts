@@ -12,6 +12,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
 import { sum } from '../../core/model/numbers.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
+import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { solvedDesign } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -22,7 +23,7 @@ import { isRedrawn } from '../periods/common-timing.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { isTimed, qvPlanFlowTotal, whyUntimed } from '../schemes/period-schemes.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
-import { qvSchemeSameWindow } from '../schemes/windows.ts';
+import { hoursOf, qvDateOverlap } from '../schemes/windows.ts';
 import { phasesForLine, tellHurried } from './fitting-phases.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { completeRecord, lineRecords, usesLineTimes } from './line-timing.ts';
@@ -147,10 +148,11 @@ export function periodForLines<P extends ArchivePeriod>(
 function tellOtherHours(junction: SpotDesign, lines: readonly Line[]): void {
   const period = qv.spotOpenEntry()?.periods?.find(({ name }) => name === junction.__period);
   if (!period) return;
+  const sent = qvPeriodWindow(period);
   for (const line of lines) {
     const { start, end, mode, dates } = qv.qvLineSchedule(line);
-    if (!start || !end || qvSchemeSameWindow(qvPeriodWindow(period), { start, end, dateMode: mode, dates }))
-      continue;
+    const runs = { start, end, dateMode: mode, dates };
+    if (!start || !end || (same(hoursOf(runs), hoursOf(sent)) && qvDateOverlap(runs, sent))) continue;
     qv.toastAlso(`「${line.name}」当前方案的运行时段是 ${start}–${end}，不是「${period.name}」的时段`);
   }
 }
