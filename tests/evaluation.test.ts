@@ -304,6 +304,15 @@ test('the history has the plans of the wizard, what ran before them, and what th
     qv.saveCurrentPlanExec(0, name, '', '', '', '', '', id);
   });
   expect(await notes()).toEqual([expect.stringContaining('被替换的方案'), '保存方案']);
+
+  await page.evaluate(() => {
+    qv.qvHistClearArm();
+    qv.qvHistClear();
+    qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id, null);
+    qv.spotClearLinePhases();
+    qv.spotToLineSync();
+  });
+  expect(await notes()).toEqual(['修改前的方案']);
 });
 
 test('what was refused leaves nothing in the history', async ({ open }) => {

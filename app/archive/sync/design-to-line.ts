@@ -5,7 +5,7 @@ import { renumbering } from '../../core/junction/approaches.ts';
 import { openPhases } from '../../core/junction/open-turns.ts';
 import { type GivenPhase, isForPeople, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchivePeriod } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -40,6 +40,8 @@ export function retimes(it: Intersection, given: readonly SpotPhase[]): boolean 
 /** The committed overlap belongs to the phases that go. Those that are there already stay, with their order and overlap. */
 function writePhases(it: Intersection, line: Line, given: readonly SpotPhase[]): void {
   if (!retimes(it, given)) return;
+  // An arterial that is still being put together has run nothing yet.
+  if (line.solutionAt) tolerate('qvHistFormer', () => qv.qvHistFormer(line));
   it.phases = phasesForLine(given);
   autoCoordFlags(it, line);
   delete it.overlapArrangement;

@@ -91,11 +91,12 @@ test('a line that is turned round keeps its street and its former plans, with up
   expect(JSON.stringify(line.history)).toBe(stored);
 });
 
-test('an unchanged plan takes the new time, a burst of changes counts as one, and a pause begins anew', () => {
+test('an unchanged plan takes the new time when it is solved or saved again, a burst of changes counts as one, and a pause begins anew', () => {
   const first = shot(100, 10_000);
   expect(withSnapshot([first], shot(100, 20_000))).toEqual([
     expect.objectContaining({ id: first.id, ts: 20_000 }),
   ]);
+  expect(withSnapshot([first], shot(100, 20_000, 'edit', '载入方案前'))).toEqual([first]);
   const former = shot(100, 10_000, 'edit', FORMER);
   const saved = { tag: 'opt', note: '保存方案' } as const;
   expect(withSnapshot([former], shot(100, 20_000, saved.tag, saved.note))).toMatchObject([saved]);

@@ -252,7 +252,10 @@ function trimmed(history: readonly HistorySnapshot[]): HistorySnapshot[] {
   return kept;
 }
 
-/** The history with a snapshot more. An unchanged plan takes the new time, and what else is known of it now. */
+/**
+ * The history with a snapshot more. An unchanged plan that is optimised or saved again takes the new time, and what else is known
+ * of it now; an edit leaves it as it is.
+ */
 export function withSnapshot(
   history: readonly HistorySnapshot[],
   snapshot: HistorySnapshot,
@@ -262,8 +265,9 @@ export function withSnapshot(
   if (force || !newest) return trimmed([...history, snapshot]);
   const earlier = history.slice(0, -1);
   if (contentOf(newest) === contentOf(snapshot)) {
+    if (snapshot.tag !== 'opt') return [...history];
     // 配置向导 saves what its line already runs on trial: that is the saved plan then.
-    const { tag, note } = newest.note === FORMER && snapshot.tag === 'opt' ? snapshot : newest;
+    const { tag, note } = newest.note === FORMER ? snapshot : newest;
     const { id } = newest;
     return [...earlier, { ...snapshot, id, tag, note }];
   }
