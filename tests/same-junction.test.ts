@@ -435,3 +435,40 @@ test('an arterial in a county town goes with the junctions that were imported fo
     stays: true,
   });
 });
+
+test('an arterial that a double click begins in a county town takes the junctions that were imported for the chosen city', async ({
+  open,
+}) => {
+  // Both lie nearer to another city's centre; the program itself corrects the first one's.
+  const towns = [
+    { city: '黄冈市', lat: 29.844, lng: 115.561 },
+    { city: '运城市', lat: 34.837, lng: 111.217 },
+  ];
+  const { page } = await open();
+  const timed: string[] = [];
+  for (const { city, lat, lng } of towns) {
+    const names = [1, 2].map((n) => `${city}${n}路口`);
+    const rows = [
+      '路口名,城市,北进口_直行车道数,北进口_直行流量',
+      ...names.map((name) => `${name},${city},2,400`),
+    ];
+    await page.evaluate(
+      async ([city, csv]) => {
+        qv.onCityChange(city);
+        await qv.archImportExcel(new File([csv], '路口.csv'));
+      },
+      [city, rows.join('\n')],
+    );
+    for (const [i, name] of names.entries()) {
+      await page.evaluate((at) => qv.qvAskAddPoint(at, null), { lat, lng: lng + i / 200 });
+      await page.locator('#qvAddPtName').fill(name);
+      await page.getByRole('button', { name: '确认添加' }).click();
+    }
+    timed.push(...names);
+  }
+  const entries = await page.evaluate(() => {
+    for (const line of qv.state.lines.slice(1)) qv.lineToSpotSync(line, qv.solveLine(line));
+    return qv.state.spotLedger.map(({ name, linePhases }) => linePhases && name);
+  });
+  expect(entries).toEqual(timed);
+});

@@ -149,9 +149,9 @@ export function lineCrossCity(
   return { bad: items.length > 0, home, cities: [...new Set(items.map((x) => x.city))], items };
 }
 
-/** The city in which a place lies, when the line that ends elsewhere can't reach it: a line lies in one city. */
-export function cityBeyond(line: Parameters<typeof lineCrossCity>[0], at: Place): string {
+/** Whether a place lies in another city than a line, which can't reach it then: a line lies in one city. */
+export function liesBeyond(line: Parameters<typeof lineCrossCity>[0], at: Place): boolean {
   const intersections = [...line.intersections, at];
   const crosses = line.intersections.length > 0 && lineCrossCity({ ...line, intersections }, '').bad;
-  return crosses && !lineCrossCity(line, '').bad ? (qvGeoCityOf(at.lat, at.lng)?.city ?? '') : '';
+  return crosses && !lineCrossCity(line, '').bad;
 }

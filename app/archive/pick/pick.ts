@@ -13,7 +13,7 @@ import { num } from '../../core/model/numbers.ts';
 import { savedLines } from '../../core/work/saved-lines.ts';
 import { state } from '../../core/work/state.ts';
 import { CITY_COORDS, sameCity } from '../../geo/cities.ts';
-import { cityBeyond } from '../../geo/ownership.ts';
+import { liesBeyond } from '../../geo/ownership.ts';
 import { amongText, indexAmong, insertAmong, spacingBetween } from '../../geo/spacing.ts';
 import { crowdOn } from '../../shell/crowd.ts';
 import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker } from '../../shell/maps.ts';
@@ -175,7 +175,7 @@ const operations = {
     }
     const it = junctionOf(entry, line);
     const judged = inItsCity(it, entry, line);
-    if (cityBeyond(line, judged)) {
+    if (liesBeyond(line, judged)) {
       const intersections = [...line.intersections, judged];
       qv.showToast(qv.qvLineCrossCityTip({ ...line, intersections }), 'error');
       return;

@@ -11,7 +11,7 @@ import { insertJunction, junctionName } from '../../core/model/junction-list.ts'
 import type { Intersection, Line, Phase, PointType } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { state } from '../../core/work/state.ts';
-import { cityBeyond } from '../../geo/ownership.ts';
+import { liesBeyond } from '../../geo/ownership.ts';
 import {
   amongText,
   indexAmong,
@@ -107,8 +107,8 @@ const operations = {
       qv.showToast(refusal, 'error');
       return;
     }
-    const beyond = cityBeyond(current, at);
-    const line = beyond ? { ...qv.newLine(), city: beyond } : current;
+    const beyond = liesBeyond(current, at);
+    const line = beyond ? qv.newLine() : current;
     const plan = describeAddition(line, mode, at);
     const known = qv.qvJunctionAt(at, line.intersections);
     const found = beyond ? null : qv.qvNearestItOf(at.lat, at.lng, plan.replaces);
@@ -119,7 +119,7 @@ const operations = {
         ? '—'
         : '干线还没有路口';
     const warning = beyond
-      ? `落点在「${beyond}」，干线「${current.name}」在「${current.city}」：将在落点处新建一条干线。`
+      ? `落点与干线「${current.name}」可能不在同一城市：将在落点处新建一条干线。`
       : warningFor(nearest, getConfigMap()?.getZoom());
     pending = { lat: at.lat, lng: at.lng, mode, defaultName: plan.name, known };
     qv.qvModal(
@@ -181,8 +181,7 @@ const operations = {
 
   /** With `mayJoin`, a waypoint joins the others where it lies among them; all else goes to an end. */
   qvDoAddPoint(at: Position, mode: Mode, name: string, phases: Phase[] = [], mayJoin = false): void {
-    const city = cityBeyond(qv.qvCurLine(), at);
-    if (city) qv.qvBeginLine(city);
+    if (liesBeyond(qv.qvCurLine(), at)) qv.qvBeginLine();
     const line = qv.qvCurLine();
     const { replaces, among } = describeAddition(line, mode, at);
     const joins = mayJoin && among !== null;
