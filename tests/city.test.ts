@@ -133,14 +133,17 @@ test('the map of a closed tab stands in the new city when the tab opens', async 
   await expect.poll(() => centers(page)).toEqual(['39.90, 116.41']);
 });
 
-test.for([
+/** The maps that follow the city, each with its tab. */
+const MAPS = [
   ['monitor', 'monitorMap'],
   ['solution', 'solutionMap'],
   ['spot', 'spotHomeMap'],
   ['config', 'mapContainer'],
   ['evaluation', 'evalMap'],
   ['evaluation', 'evalSpotMap'],
-])(
+];
+
+test.for(MAPS)(
   'of %s, %s shows its arterials as before when the city is chosen again, or comes back',
   async ([tab, id], { open }) => {
     const { page } = await open({ work: null, seed: true });
@@ -167,6 +170,51 @@ test.for([
     expect(await atRest(view)).toBe(fitted);
   },
 );
+
+test('in a county town far from its city’s centre, every map stays with the junctions there until a district is chosen', async ({
+  open,
+}) => {
+  const [line] = WORK_STATE.lines as { intersections: object[] }[];
+  const [lat, lng] = [32.533, 120.467];
+  const intersections = line.intersections.map((it, i) => ({ ...it, lat, lng: lng + i / 200 }));
+  const { page } = await open({
+    work: { city: '南通市', lines: [{ ...line, city: '南通市', intersections }] },
+  });
+  /** The maps on which the junctions can't be seen, once each has been looked at. */
+  const away = () =>
+    page.evaluate(
+      async ([maps, place]) => {
+        const found: string[] = [];
+        for (const [tab, id] of maps) {
+          qv.switchTab(tab);
+          if (tab === 'evaluation') qv.evalSwitchSub(id === 'evalSpotMap' ? 'spot' : 'line');
+          // The tab's own check of its maps comes a little later than its picture.
+          await new Promise((done) => setTimeout(done, 400));
+          const shown = qv.qvCityMaps().find(({ map }) => map.getContainer().id === id);
+          if (!shown?.map.getBounds().contains(place)) found.push(id);
+        }
+        return found;
+      },
+      [MAPS, [lat, lng] as [number, number]] as const,
+    );
+  await expect.poll(away).toEqual([]);
+  await page.evaluate(() => qv.onCityChange('南通市'));
+  await expect.poll(away).toEqual([]);
+  await page.evaluate(() => qv.qvEvalCitySet('北京市'));
+  await expect.poll(away).toContain('evalSpotMap');
+  const chooseDistrict = () =>
+    page.evaluate(() => {
+      const center: [number, number] = [32, 120.85];
+      qv.qvApplyDistrictCenter('南通市', { name: '崇川区', adcode: '320602', center });
+      const shown = qv.qvCityMaps().find(({ map }) => map.getContainer().id === 'evalSpotMap');
+      return shown!.map.getBounds().contains([39.9, 116.4]);
+    });
+  // 单点评价 goes on showing the city that was picked there.
+  expect(await chooseDistrict()).toBe(true);
+  await page.evaluate(() => qv.onCityChange('南通市'));
+  expect(await chooseDistrict()).toBe(false);
+  await expect.poll(away).toEqual(MAPS.map(([, id]) => id));
+});
 
 test('districts of a municipality; a slow, a failing and an empty map service', async ({ open }) => {
   const service = districts((name, levels) => {

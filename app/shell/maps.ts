@@ -163,6 +163,9 @@ export function moveMap(map: L.Map, center: L.LatLngExpression, zoom: number): v
 export const viewOf = (map: L.Map): { center: L.LatLng; zoom: number } =>
   ahead.get(map) ?? { center: map.getCenter(), zoom: map.getZoom() };
 
+/** Whether a map is that tab's main map; unlike `cityMap`, it leaves the map where it stands. */
+export const isMapOf = (name: CityMap, map: L.Map): boolean => cityMaps.get(name) === map;
+
 /** A tab's main map, or none while that tab has not been opened. */
 export function cityMap(name: CityMap): L.Map | null {
   const map = cityMaps.get(name);

@@ -86,19 +86,11 @@ const gradeOf = ({ entry }: Spot): string => (entry ? gradeSoFar(entry) : '?');
 const WORST_FIRST = 'FEDCBA?';
 const APART_PX = 20;
 
-/** The header's city may have pulled the map to itself. */
-function hasLeft(city: string): boolean {
-  const map = cityMap('evalSpot');
-  if (!map || qv.qvIsNationwide(city)) return false;
-  const { lat, lng } = map.getCenter();
-  return qv.qvPointsFarFromCity([[lat, lng]], undefined, city);
-}
-
 function drawMap(): void {
   const city = qv.qvEvalCityGet();
   if (city !== shownCity) mapToFit('evalSpot');
   qv.evalEnsureSpotMap();
-  if (city !== shownCity || hasLeft(city)) qv.evalSpotFitCity(city);
+  if (city !== shownCity) qv.evalSpotFitCity(city);
   qv.evalSpotRefreshMarkers();
 }
 const drawMapSoon = afterFrame(drawMap);

@@ -1,6 +1,7 @@
 /** Where the maps stand: they open on the current city, fit what lies in it and come back when they drift away. */
 
-import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { positionsOf } from '../../core/junction/positions.ts';
+import { define, type OpResult, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { page } from '../../core/work/page.ts';
@@ -8,9 +9,9 @@ import { state } from '../../core/work/state.ts';
 import { cityCenter, cityCenters, DEFAULT_CENTER, QV_NATION_CITY, setCityCenter } from '../../geo/cities.ts';
 import { qvKm } from '../../geo/distance.ts';
 import type { Part } from '../free-part.ts';
-import { type LeafletMap, moveMap, showPopupWhole, viewOf } from '../maps.ts';
+import { isMapOf, type LeafletMap, moveMap, showPopupWhole, viewOf } from '../maps.ts';
 
-/** A map may show surroundings up to this far from the city's centre. */
+/** A map may show surroundings up to this far from the city. */
 const QV_CITY_KEEP_KM = 40;
 /** Points whose middle lies farther away are not in the city. */
 const FIT_LIMIT_KM = 60;
@@ -36,9 +37,10 @@ interface FitOptions {
 
 const finite = (p: LatLng): boolean => Number.isFinite(p[0]) && Number.isFinite(p[1]);
 
-function drifted(map: LeafletMap, center: LatLng): boolean {
-  const { lat, lng } = viewOf(map).center;
-  return finite([lat, lng]) && qvKm([lat, lng], center) > QV_CITY_KEEP_KM;
+/** Where a city has junctions. Those of its arterials needn't be in the archive yet. */
+function junctionsOf(city: string): LatLng[] {
+  const lines = state.lines.filter((line) => qv.qvEntityInCity(line, city));
+  return positionsOf([...lines.flatMap(({ intersections }) => intersections), ...qv.qvCityLedger(city)]);
 }
 
 /** Whether it is known where a city lies; for the whole country there is a view of its own. */
@@ -46,6 +48,10 @@ const isPlaced = (city: string): boolean =>
   city === QV_NATION_CITY ||
   cityCenter(city) !== null ||
   (!!page.__qvCityCenter && page.__qvCityCenterCity === city);
+
+/** The maps that a city's view moves: 单点评价 may show another one. */
+export const mapsShowing = (city: string): OpResult<'qvCityMaps'> =>
+  qv.qvCityMaps().filter(({ map }) => !isMapOf('evalSpot', map) || qv.qvEvalCityGet() === city);
 
 const operations = {
   /** The centre of a city by the tables, or none. */
@@ -71,16 +77,20 @@ const operations = {
     cityCenters.set(city, center);
     page.__qvCityCenter = center;
     page.__qvCityCenterCity = city;
-    const maps = qv.qvCityMaps();
+    const maps = mapsShowing(city);
     for (const { map, zoom } of maps) tolerate('qvApplyCityCenter', () => moveMap(map, center, zoom));
     return maps.length;
   },
 
-  qvPointsFarFromCity(points: readonly LatLng[], limitKm?: number, city?: string): boolean {
+  /** A city lies around its centre and, unless a district is chosen, wherever it has junctions: towns may be far away. */
+  qvPointsFarFromCity(points: readonly LatLng[], limitKm?: number, city: string = state.city): boolean {
     const usable = points.filter(finite);
     if (!usable.length) return false;
     const mean = (axis: 0 | 1): number => usable.reduce((sum, p) => sum + p[axis], 0) / usable.length;
-    return qvKm([mean(0), mean(1)], qv.qvCityCenterOf(city)) > (limitKm || FIT_LIMIT_KM);
+    const middle: LatLng = [mean(0), mean(1)];
+    const isFar = (place: LatLng): boolean => qvKm(middle, place) > (limitKm || FIT_LIMIT_KM);
+    if (!isFar(qv.qvCityCenterOf(city))) return false;
+    return qv.qvDistrictState()?.city === city || junctionsOf(city).every(isFar);
   },
 
   /**
@@ -133,11 +143,13 @@ const operations = {
     return 'fit';
   },
 
-  /** Pulls a map back that has left the city. Panning inside it is the user's business. */
+  /** Pulls a map back that has left its city. Panning inside it is the user's business. */
   qvEnsureMapCity(map: LeafletMap, zoom = 12): boolean {
-    const center = qv.qvCityCenterOf();
-    if (state.city === QV_NATION_CITY || !isPlaced(state.city) || !drifted(map, center)) return false;
-    moveMap(map, center, zoom);
+    const city = isMapOf('evalSpot', map) ? qv.qvEvalCityGet() : state.city;
+    const { lat, lng } = viewOf(map).center;
+    if (city === QV_NATION_CITY || !isPlaced(city)) return false;
+    if (!qv.qvPointsFarFromCity([[lat, lng]], QV_CITY_KEEP_KM, city)) return false;
+    moveMap(map, qv.qvCityCenterOf(city), zoom);
     return true;
   },
 

@@ -17,6 +17,7 @@ import {
   replyCenter,
 } from '../../geo/districts.ts';
 import { moveMap } from '../maps.ts';
+import { mapsShowing } from './city-view.ts';
 
 /** The district that the maps are centred on. */
 interface DistrictView extends DistrictItem {
@@ -105,7 +106,7 @@ const operations = {
     __qvDistrict = { ...item, city };
     page.__qvCityCenter = item.center;
     page.__qvCityCenterCity = city;
-    const maps = qv.qvCityMaps();
+    const maps = mapsShowing(city);
     for (const { map } of maps) tolerate('district', () => moveMap(map, item.center, DISTRICT_ZOOM));
     qv.qvCityLabel();
     return maps.length;
