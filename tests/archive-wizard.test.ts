@@ -480,6 +480,65 @@ test('a junction that the archive moves far away stays that of its arterial', as
   expect(await phases()).toBe(before);
 });
 
+test('a marker that nobody has moved says nothing of where a junction lies: its arterial does, if it has one', async ({
+  open,
+}) => {
+  const intersections = ['人民路口', '建设路口'].map((name, i) => {
+    return { name, lat: 32.535, lng: 120.465 + i / 200, distance: i * 470 };
+  });
+  const spotLedger = ['人民路口', '人民路口', '建设路口', '滨海路口'].map((name, i) => {
+    return { id: String(i), name, city: '南通市', lat: null, lng: null, plan: spotDefault() };
+  });
+  const work = {
+    city: '南通市',
+    lines: [{ id: '1', name: '海安大道', city: '南通市', intersections }],
+    spotLedger,
+  };
+  const { page } = await open({ work, map: true });
+  const place = page.locator('#awLL');
+  const confirm = () => page.getByRole('button', { name: '确定', exact: true }).click();
+  /** Goes on to the second step, back, and on again. */
+  const readPlace = async () => {
+    await confirm();
+    const shown = await place.inputValue();
+    await page.getByRole('button', { name: '← 上一步' }).click();
+    await confirm();
+    expect(await place.inputValue()).toBe(shown);
+    return shown;
+  };
+  const [here, nowhere, away] = ['32.535000, 120.465000', '未定位', '32.390000, 120.470000'];
+  // Two bear one name, and one that lies in another town the name of a junction here.
+  for (const [id, shown] of [here, nowhere, away, nowhere].entries()) {
+    await page.evaluate((id) => qv.archiveEditWizard(id), String(id));
+    if (shown === away) await page.locator('#awLat').fill('32.39');
+    expect(await readPlace(), spotLedger[id].name).toBe(shown);
+    await page.evaluate(() => qv.archWizSaveDo());
+  }
+  const after = await page.evaluate(() => ({
+    places: qv.state.spotLedger.map(({ lat, lng }) => qv.qvFmtLL(lat, lng)),
+    lng: qv.state.lines[0].intersections.map((it) => it.lng),
+    entry: qv.qvEntryOf(qv.state.lines[0].intersections[0])?.id,
+  }));
+  expect(after).toEqual({
+    places: [here, '', away, ''],
+    lng: intersections.map(({ lng }) => lng),
+    entry: '0',
+  });
+
+  // Who keeps the name that was found at the marker has said that the new junction lies there.
+  await page.evaluate(() => qv.archiveNew());
+  await confirm();
+  await expect.poll(() => place.inputValue()).toMatch(/^3/);
+  await page.locator('#awName').fill('新城路口');
+  await page.getByRole('button', { name: '← 上一步' }).click();
+  expect(await readPlace()).toBe(nowhere);
+  const isThatOf = (lat: number) => {
+    qv.archWizSaveDo();
+    return qv.qvEntryOf({ name: '新城路口', city: '南通市', lat, lng: 120.465 })?.name;
+  };
+  expect(await page.evaluate(isThatOf, 32.53)).toBe('新城路口');
+});
+
 test('whoever tries another shape loses no traffic by it, and reads what is missing', async ({ open }) => {
   const { page } = await open();
   const wizard = page.locator('#archWizModal');

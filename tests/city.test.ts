@@ -362,6 +362,19 @@ test('a user who is held to a region stays in it', async ({ open }) => {
   await page.evaluate((text) => qv.archImportExcel(new File([text], '路口.csv')), rows);
   expect(await page.locator('#toastMsg').textContent()).toContain('2 个不属于当前账号的区域，未导入');
   expect(await page.evaluate(() => qv.state.spotLedger.map(({ name }) => name))).toEqual(['甲', '丁']);
+
+  // A county town nearer to another city has an arterial already. Its junction is edited where its region has it.
+  await page.evaluate(() => {
+    qv.page.__qvRegionLock = { province: '江苏省', city: '南通市' };
+    qv.onCityChange('南通市');
+    const line = { ...qv.newLine(), __geoFixed: { from: '南通市', to: '上海市' }, city: '上海市' };
+    line.intersections = [qv.newIntersection('启东路口', 31.8081, 121.6574)];
+    qv.state.lines.push(line);
+    qv.state.spotLedger.push({ id: 'town', name: '启东路口', city: '南通市' });
+    qv.archiveEditWizard('town');
+  });
+  await page.getByRole('button', { name: '确定', exact: true }).click();
+  expect(await page.locator('#awLL').inputValue()).toBe('未定位');
 });
 
 test('the scope shows a city, hides what crosses several, and loses nothing', async ({ open }) => {

@@ -248,10 +248,15 @@ test('one wrong digit in a coordinate is refused at once, and no arterial is mea
     const isTaken = told().startsWith('已记录');
     qv.qvAskMovePoint(1, it, far, null, line);
     const dragged = told();
-    return { typed, dragged, kept, isTaken, stays: [it.lng, spacings()].join() === before };
+    // The entry was filed where the user worked, and the arterial runs there.
+    const entry = qv.qvEntryOf(it)!;
+    entry.plan!.roughLL = qv.qvFmtLL(entry.lat, entry.lng);
+    const dropped = qv.qvMoveRefusal(entry, far);
+    return { typed, dragged, dropped, kept, isTaken, stays: [it.lng, spacings()].join() === before };
   });
   const refusal = `该位置距干线「${(WORK_STATE.lines[0] as { name: string }).name}」的相邻路口超过 50 km，请检查坐标`;
-  expect(found).toEqual({ typed: refusal, dragged: refusal, kept: true, isTaken: true, stays: true });
+  const refused = { typed: refusal, dragged: refusal, dropped: refusal };
+  expect(found).toEqual({ ...refused, kept: true, isTaken: true, stays: true });
 });
 
 test('a junction that nobody has placed can be dragged to its place, but not onto another one of its name', async ({

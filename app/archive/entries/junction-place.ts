@@ -70,7 +70,7 @@ export function junctionOf(
  * far from it that they passed for others of its name. Tells how many.
  */
 export function placeJunctions(before: NamedPlace, entry: ArchiveEntry): number {
-  const place = positionOf(entry);
+  const place = knownPlaceOf(entry);
   if (!place) return 0;
   const [lat, lng] = place;
   const isThere = (record: NamedPlace): boolean => qvFmtLL(record.lat, record.lng) === qvFmtLL(lat, lng);
@@ -78,9 +78,11 @@ export function placeJunctions(before: NamedPlace, entry: ArchiveEntry): number 
   // A place that nobody has changed is still the program's.
   const stays = (it: Intersection): boolean =>
     isThere(it) || (!it.unplaced && !goes(it) && isSamePlace(it, { lat, lng }));
+  // Where nobody had placed the entry, it has no former place that arterials could leave with it.
+  const from = knownPlaceOf(before) ? before : {};
   const moved: string[] = [];
   for (const line of state.lines) {
-    const it = junctionOf(line, before, entry);
+    const it = junctionOf(line, from, entry);
     if (!it || stays(it) || (entryOfJunction(state.spotLedger, it) ?? entry) !== entry) continue;
     qv.qvJunctionMoved(it, line, lat, lng);
     moved.push(`「${line.name}」`);

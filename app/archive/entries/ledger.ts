@@ -75,10 +75,11 @@ function mayReplace(name: string, loss: string, waves: string, isGone = false): 
   return !questions.length || confirm(questions.join('\n\n'));
 }
 
-/** Where an arterial has the junction. */
-function placeOnLine(s: SpotDesign): LatLng | null {
+/** Where an arterial has the junction; for an entry, only where no other entry of its name stands for that. */
+export function placeOnLine(junction: NamedPlace, entry?: ArchiveEntry | null): LatLng | null {
+  const isIts = (it: Intersection): boolean => !entry || entryOfJunction(state.spotLedger, it) === entry;
   const placed = state.lines.flatMap((line) => line.intersections).filter(knownPlaceOf);
-  return knownPlaceOf(placed.find((it) => isSameJunction(it, s)));
+  return knownPlaceOf(placed.find((it) => isSameJunction(it, junction) && isIts(it)));
 }
 
 /** Where the user works, unless the junction is known to belong to another city. */
@@ -287,7 +288,7 @@ function saveWhole(
   if (opened.name && opened.name !== name) renameJunctions(opened, name, own);
   store(entry, [previous, named]);
   s.__entry = entry.id;
-  if (!isRough(entry) && !same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
+  if (!same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
   // A junction that is filed anew goes on with what its arterials have issued.
   if (!previous) for (const place of standingOf(entry)) catchUp(entry, place);
   changed('archive');

@@ -1,5 +1,5 @@
 /** Saves a design that was opened for a period or a scheme: into that alone, with the junction's name and place. */
-import { isRough, positionOf } from '../../core/junction/positions.ts';
+import { positionOf } from '../../core/junction/positions.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -34,7 +34,7 @@ function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
   const identity = { name, lat: s.lat, lng: s.lng, sub: s.sub };
   Object.assign(entry, identity);
   if (entry.plan) Object.assign(entry.plan, identity, { roughLL: s.roughLL });
-  if (!isRough(entry) && !same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
+  if (!same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
   if (page.__qvOptFromLedgerId === entry.id) page.__qvOptFromLedgerName = name;
   return '';
 }

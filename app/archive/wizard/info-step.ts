@@ -13,7 +13,7 @@ import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts
 import { standingOf } from '../sync/catch-up.ts';
 import { isSameJunction, isSamePlace } from '../sync/same-junction.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
-import { hintLine, refusalOf } from './place-step.ts';
+import { hintLine, located, refusalOf } from './place-step.ts';
 import { takeShape } from './shape.ts';
 import type { ArchWizInfo, ArchWizState } from './wizard-state.ts';
 
@@ -44,13 +44,13 @@ function provinceOption(prov: string): string {
 }
 
 export function infoStep(w: ArchWizState): Markup {
-  const place = w.lat !== null && w.lng !== null && qvFmtLL(w.lat, w.lng);
+  const place = knownPlaceOf(located(w));
   return html`<div class="aw-info">
     <label for="awName">路口名称 <b class="text-bad">*</b></label>
     <div class="aw-name"><input type="text" id="awName" value="${w.name}" required placeholder="如：解放路与北京北路（必填）"${on('input', 'archWizNameInput', value)}${on('enterkey', 'archWizInfoNext')}>
       <button type="button" class="btn" title="按当前定位重新识别路名"${on('click', 'archWizRegeoNow')}>↻ 取路名</button>${hintLine(w, 'awGeoHint')}</div>
     <label for="awGroup">分　组</label>${select('awGroup', 'group', w.group, plain(['组织资源', '自定义分组']))}
-    <label for="awLL">定　位</label><input type="text" id="awLL" readonly value="${place || '未定位'}">
+    <label for="awLL">定　位</label><input type="text" id="awLL" readonly value="${place ? qvFmtLL(...place) : '未定位'}">
     <label for="awProv">所属省</label>${select('awProv', 'prov', provinceOption(w.prov), plain([...ARCH_PROVS, NONE]))}
     <label for="awCity">城　市</label><input type="text" id="awCity" value="${w.city}" placeholder="如：南昌市"${on('change', 'archWizInfoSet', 'city', value)}>
     <label for="awCtrl">控制方式</label>${select('awCtrl', 'ctrl', w.ctrl, plain(CONTROL_MODES))}
@@ -87,7 +87,8 @@ const operations = {
       qv.showToast(refusal, 'error');
       return;
     }
-    const taken = w.editId ? undefined : takenBy(w);
+    const junction = located(w);
+    const taken = w.editId ? undefined : takenBy(junction);
     if (w.replaces !== taken?.id) delete w.replaces;
     if (!taken || w.replaces) {
       qv.archWizInfoGo();
@@ -97,7 +98,7 @@ const operations = {
       TAKEN,
       '已有同名路口档案',
       html`<p>路口档案中已有「${w.name}」。继续新建会用新的车道、流量和时段替换它。</p>${
-        !isSamePlace(taken, w) &&
+        !isSamePlace(taken, junction) &&
         html`<p class="banner warn">它离这里很远，可能是另一个路口：替换后，原处的路口不再有档案。如需两个都保留，请修改名称。</p>`
       }
         <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archWizTaken', null)}>返回修改名称</button>

@@ -38,9 +38,11 @@ function take(w: ArchWizState, name: string): void {
   say(w, found(name), 'ok');
 }
 
-/** Whether an entry stands at the wizard's place; one that nobody has placed counts in its city. */
+/** Whether an entry stands where the marker does; one that nobody has placed counts in its city. */
 const standsHere = (entry: ArchiveEntry, w: ArchWizState): boolean =>
-  knownPlaceOf(entry) ? isSamePlace(entry, w, NAMED_ALIKE) : sameCity(qv.qvEntityCity(entry), w.city);
+  knownPlaceOf(entry)
+    ? isSamePlace(entry, { ...w, roughLL: undefined }, NAMED_ALIKE)
+    : sameCity(qv.qvEntityCity(entry), w.city);
 
 /** The name that was found, with a number where it is used elsewhere. An entry that is being edited may keep its own. */
 function freeHere(name: string, w: ArchWizState): string {

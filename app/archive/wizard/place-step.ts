@@ -1,15 +1,18 @@
 /** The first step: where the junction lies. */
 
-import { qvHasLL } from '../../core/junction/positions.ts';
+import { isRough, knownPlaceOf, placeRoughly, positionOf, qvHasLL } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { same } from '../../core/model/same.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { placeRefusal } from '../../shell/city/region.ts';
 import { createMap, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import { placePin } from '../../shell/place-pin.ts';
+import { entryById } from '../entries/entry-lookup.ts';
+import { placeOnLine } from '../entries/ledger.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
@@ -37,11 +40,28 @@ function typedPlace(): LatLng | null {
   return qvHasLL(lat, lng) && !Number.isNaN(lat + lng) ? [lat, lng] : null;
 }
 
+/**
+ * The junction where it lies, with `roughLL` where nobody has said so. A marker that has never been moved says nothing of that,
+ * unless the name that was found there is kept: else the archive tells, or the arterial on which the junction stands.
+ */
+export function located(w: ArchWizState): ArchWizState {
+  const { name, lat, lng, geoName, geoAt, editId } = w;
+  if (!isRough(w)) return w;
+  if (geoName && name.trim() === geoName && same(geoAt, [lat, lng])) return { ...w, roughLL: undefined };
+  // While all cities are shown, a new junction will belong to the one where the marker stands.
+  const junction = { ...w, city: w.city || (qvGeoCityOf(lat, lng)?.city ?? '') };
+  const entry = editId ? entryById(editId) : qv.qvEntryOf(junction);
+  const place = knownPlaceOf(entry) ?? placeOnLine(entry ?? junction, entry);
+  const there = place && { ...junction, lat: place[0], lng: place[1], roughLL: undefined };
+  // Beyond the user's region it would be out of his sight.
+  return there && !placeRefusal(there) ? there : junction;
+}
+
 /** Why the junction can't lie where the wizard has it. */
 export function refusalOf(w: ArchWizState): string {
-  const { lat, lng, city } = w;
-  if (lat === null || lng === null) return placeRefusal(w);
-  return qv.qvMoveRefusal({ ...(w.before ?? w), city }, { lat, lng });
+  const place = knownPlaceOf(located(w));
+  if (!place) return placeRefusal(w);
+  return qv.qvMoveRefusal({ ...(w.before ?? w), city: w.city }, { lat: place[0], lng: place[1] });
 }
 
 /** Where the user looks for a junction: near the one that he works on, unless it is to lie in another city. */
@@ -60,7 +80,9 @@ const operations = {
     const w = openWizard();
     if (!box || !w) return;
     qv.archWizMapCleanup();
-    const place: LatLng = w.lat !== null && w.lng !== null ? [w.lat, w.lng] : startOf(w);
+    if (!positionOf(w)) placeRoughly(w, startOf(w));
+    if (isRough(w)) placeRoughly(w, positionOf(located(w))!);
+    const place = positionOf(w)!;
     tolerate('archWizMapInit', () => {
       const map = createMap(box, { center: place, zoom: 16, maxZoom: 18 });
       const options = { draggable: true, autoPan: true, icon: placePin, title: '路口位置' };
@@ -94,6 +116,7 @@ const operations = {
     const w = openWizard();
     if (!w) return;
     [w.lat, w.lng] = place ?? [null, null];
+    delete w.roughLL;
     if (!place) {
       w.geoSeq++;
       w.hint = { look: 'warn', text: html`经纬度不完整或超出范围，该路口将没有定位` };

@@ -4,6 +4,7 @@
  */
 import { approachId, editApproaches, identify, renumbering } from '../../core/junction/approaches.ts';
 import { spotArmRef } from '../../core/junction/design.ts';
+import { isRough, knownPlaceOf } from '../../core/junction/positions.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotCustomArm, SpotDesign } from '../../core/model/spot.ts';
@@ -26,10 +27,12 @@ function asNumbered(found: ArchiveEntry, { removed = [] }: ArchWizState): Archiv
   return entry;
 }
 
-const INFO = ['name', 'group', 'prov', 'city', 'ctrl', 'lat', 'lng'] as const;
+const INFO = ['name', 'group', 'prov', 'city', 'ctrl', 'lat', 'lng', 'roughLL'] as const;
 
 function followInfo(w: ArchWizState, now: ArchWizState): boolean {
   const before = w.before!;
+  // A marker that nobody has moved goes to the place that the entry has got.
+  if (isRough(w) && knownPlaceOf(now)) Object.assign(before, { lat: w.lat, lng: w.lng });
   const news = INFO.filter((name) => same(w[name], before[name]) && !same(w[name], now[name]));
   for (const name of news) Object.assign(w, { [name]: now[name] });
   for (const name of INFO) Object.assign(before, { [name]: now[name] });

@@ -1,6 +1,7 @@
 /** The end of the wizard: its junction goes into the archive, and what is open elsewhere follows. */
 
 import { spotHcm } from '../../core/junction/delay.ts';
+import { knownPlaceOf } from '../../core/junction/positions.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
@@ -33,6 +34,7 @@ import { usesLineTimes } from '../sync/line-timing.ts';
 import { followRoads, linesRetimed, whyOutgrown } from '../sync/redrawn.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
 import { openWizard } from './open-wizard.ts';
+import { located } from './place-step.ts';
 import { followEntry, haveParted } from './present-entry.ts';
 import { missingTraffic } from './shape.ts';
 import {
@@ -66,7 +68,7 @@ function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
     const res = solvePeriod(w, p);
     return res && !res.noCalc && res.phases.length;
   });
-  const { name, lat, lng } = w;
+  const { name, lat, lng, roughLL } = located(w);
   const replaced = state.spotLedger.find((entry) => entry.id === w.replaces && entry.name === name);
   const { __greensProposed } = timed ? designFor(w, { ...timed, phaseMode: 'auto' }) : w.design;
   return {
@@ -75,6 +77,7 @@ function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
     name,
     lat,
     lng,
+    roughLL,
     sub: w.city,
     schemes: [],
     // An entry that the user has agreed to replace counts as the one that was opened.
@@ -95,6 +98,7 @@ function phasesByHand(w: ArchWizState, plan: SpotDesign): SpotPhase[] | undefine
  */
 function makeEntry(w: ArchWizState): string[] | null {
   const unsaved = qv.qvSpotDirty();
+  const { lat, lng, roughLL } = located(w);
   const former = state.spot;
   const { __qvOptFromPeriod: period, __qvOptFromLedgerId: id, __qvOptFromLedgerName: owner } = page;
   const restore = () => {
@@ -110,8 +114,8 @@ function makeEntry(w: ArchWizState): string[] | null {
     qv.renderSpot();
     entry = qv.spotLedgerSave(phasesByHand(w, state.spot));
     if (entry) {
-      Object.assign(entry, { lat: w.lat, lng: w.lng });
-      Object.assign(entry.plan!, { lat: w.lat, lng: w.lng });
+      Object.assign(entry, { lat, lng });
+      Object.assign(entry.plan!, { lat, lng, roughLL });
       writeInfo(entry, w);
       placeJunctions(entry, entry);
       // Its periods fill the whole day.
@@ -134,7 +138,8 @@ const runsInstead = (plan: TimingScheme, own: TimingScheme): boolean =>
 
 /** Tells in how many places arterials have taken the change over, and what the user has to know beside it. */
 function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; notes: string[] } {
-  const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
+  const before = { name: entry.name, lat: entry.lat, lng: entry.lng, roughLL: entry.plan?.roughLL };
+  const place = knownPlaceOf(located(w));
   const plan = planOf(w);
   const timed = designChanged(w, plan);
   const day = JSON.stringify([entry.periods, entry.periodFlow]);
@@ -142,18 +147,17 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
   let lines =
     before.name.trim() === w.name ? 0 : renameJunctions({ ...before, city, sub: area }, w.name, entry);
   writeInfo(entry, w);
-  if (w.lat !== null && w.lng !== null) Object.assign(entry, { lat: w.lat, lng: w.lng });
+  if (place) [entry.lat, entry.lng] = place;
   const former = entry.plan;
   const ownPlan = entry.schemes?.find(isOwnScheme);
   const givesWay = !!ownPlan && !!entry.schemes?.some((plan) => runsInstead(plan, ownPlan));
   const untimed = writeDay(entry, w);
   // Its plans take their time over from it.
   if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) noteSave(entry);
-  else if (!same(before, { name: entry.name, lat: entry.lat, lng: entry.lng })) noteEdit(entry);
+  else if (!same(before, { ...before, name: entry.name, lat: entry.lat, lng: entry.lng })) noteEdit(entry);
   const { name, lat, lng, sub } = entry;
   const own = Object.assign(entry.plan!, { name, lat, lng, sub });
-  // The first step has asked where it lies.
-  delete own.roughLL;
+  if (place) delete own.roughLL;
   if (w.periods.length === 1) {
     if (former) noteDesign(entry, former, plan);
     Object.assign(own, lanesWithFlowsOf(own, plan));

@@ -58,11 +58,13 @@ export interface ArchWizState extends ArchWizInfo {
   step: 1 | 2 | 3 | 4 | 5;
   lat: number | null;
   lng: number | null;
+  /** Where the marker stood at first: nobody has moved it from there. Ask `located`. */
+  roughLL?: string;
   /** A record of the wizard's own: the design that is open for editing stays as it is. */
   design: SpotDesign;
   /** The entry being edited, and what the wizard showed of it at first. */
   editId?: string;
-  before?: ArchWizInfo & Pick<ArchWizState, 'lat' | 'lng' | 'design'>;
+  before?: ArchWizInfo & Pick<ArchWizState, 'lat' | 'lng' | 'roughLL' | 'design'>;
   /** The custom approaches that the user has removed, by their ids. */
   removed?: string[];
   /** What the junction has lost with its roads since the wizard opened, and what to say of the shape. */
@@ -179,6 +181,7 @@ function restOfDay(entry: ArchiveEntry): ArchivePeriod[] {
 export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
   const design = normaliseDesign({ ...spotDefault(), ...structuredClone(entry.plan) });
   const [lat, lng] = positionOf(entry) ?? positionOf(entry.plan) ?? [null, null];
+  const place = { lat, lng, roughLL: entry.plan?.roughLL };
   const { periods: own, periodFlow, schemes } = entry;
   const full = { ...entry, ...structuredClone({ periods: own, periodFlow, schemes }), plan: design };
   tiePlans(full);
@@ -197,12 +200,11 @@ export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
   return {
     ...FRESH,
     ...info,
-    lat,
-    lng,
+    ...place,
     design,
     nameManual: !!info.name,
     editId: entry.id,
-    before: { ...info, lat, lng, design: structuredClone(design) },
+    before: { ...info, ...place, design: structuredClone(design) },
     periods,
     knew: stored.map(periodKey),
     periodFlows: Object.fromEntries(periods.map(({ id, origin }) => [id, structuredClone(origin!.lanes)])),

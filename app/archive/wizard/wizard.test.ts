@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { removeApproach } from '../../core/junction/approaches.ts';
 import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
+import { knownPlaceOf, placeRoughly } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
@@ -287,6 +288,19 @@ test('the approaches behind one that is deleted keep their flows', () => {
   expect([idle, edited].map((open) => haveParted(open, entry))).toEqual([false, true]);
   expect(idle.design.carms!.map(({ name }) => name)).toEqual(['180°']);
   expect(armTotal(idle, idle.periods[0].id, 'c0')).toBe(300);
+});
+
+test('a marker goes to the place that its entry has got meanwhile, unless the user has moved it', () => {
+  const entry = stored();
+  const [untouched, moved] = [wizardOf(entry, '单点优化'), wizardOf(entry, '单点优化')];
+  placeRoughly(untouched, [32, 120]);
+  Object.assign(moved, { lat: 32.1, lng: 120.1 });
+  Object.assign(entry, { lat: 32.5, lng: 120.5 });
+  for (const w of [untouched, moved]) followEntry(w, entry, '单点优化');
+  expect([untouched, moved].map(knownPlaceOf)).toEqual([
+    [32.5, 120.5],
+    [32.1, 120.1],
+  ]);
 });
 
 test('totals, references and names', () => {
