@@ -151,6 +151,46 @@ test('what is clicked or chosen right after typing counts, beside what was typed
   expect([await coordinated.isDisabled(), await coordinated.isChecked()]).toEqual([true, false]);
 });
 
+test('arrow keys go on with the phase on which they began, past the types of others and wherever it moves', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.openLineDetail();
+    qv.ldSetPhaseMode(0, 'custom');
+  });
+  const types = () =>
+    page.evaluate(() => {
+      const { phases } = qv.qvCurLine().intersections[0];
+      return phases.map(({ k }) => k).join(' ');
+    });
+  /** Faster than the page is drawn, as from a key that is held. */
+  const press = (key: string, times: number) =>
+    Promise.all(Array.from({ length: times }, () => page.keyboard.press(key)));
+  const first = page.locator('#ldBody .ld-card').first().locator('tbody tr').first();
+  await first.getByLabel('相位类型').focus();
+  expect(await types()).toBe('ew_str ew_left ns_str ns_left');
+  await press('ArrowDown', 1);
+  await press('ArrowDown', 1);
+  expect(await types()).toBe('e_str ew_left ns_str ns_left');
+  await press('ArrowUp', 1);
+  await press('ArrowDown', 4);
+  expect(await types()).toBe('n_str ew_left ns_str ns_left');
+  await page.evaluate(() => {
+    qv.ldPhaseMove(0, 0, 1);
+    qv.ldPhaseDel(0, 0);
+    qv.ldPhaseMove(0, 0, 1);
+    qv.updateAll();
+  });
+  await press('ArrowUp', 1);
+  expect(await types()).toBe('ns_str s_str ns_left');
+  await press('Tab', 2);
+  await page.keyboard.type('47');
+  await press('Tab', 1);
+  expect(await page.evaluate(() => qv.qvCurLine().intersections[0].phases[1].time)).toBe(47);
+});
+
 test('an overlap that is clicked right after typing a cycle is the one that is adopted', async ({ open }) => {
   const { page } = await open();
   await page.evaluate(() => {

@@ -11,7 +11,7 @@ import {
   soundCycle,
 } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
+import { changed, drawNow } from '../../core/kit/views.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { chooseType } from '../../core/model/lone-approach.ts';
 import { clamp } from '../../core/model/numbers.ts';
@@ -78,6 +78,8 @@ const operations = {
       chooseType(p, key);
       p.coord = qv.phaseServe(key, qv.qvCurLine()).kind !== 'none';
     });
+    // The phase's controls know it by its type: the next key of an arrow that is held must find the new one.
+    drawNow();
   },
 
   ldPhaseCoord(index: number, phase: number, on: boolean): void {

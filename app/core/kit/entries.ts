@@ -58,6 +58,7 @@ export function keepEntries(region: Element): () => void {
   const focus = active !== region && region.contains(active) ? (active as HTMLInputElement) : null;
   const address = focus ? addressOf(focus) : '';
   const [from, to] = [focus?.selectionStart, focus?.selectionEnd];
+  const hasChosen = focus instanceof HTMLSelectElement && entryOf(focus) !== markupOf(focus);
 
   const find = <T extends Element>(before: T, address: string): T | null => {
     if (before.isConnected && addressOf(before) === address) return before;
@@ -77,10 +78,11 @@ export function keepEntries(region: Element): () => void {
     for (const field of fields()) enter(field, kept.get(field) ?? markupOf(field));
 
     if (!focus) return;
-    // A button may say something else after it was pressed, and stays the same; a field may not.
-    const stays = document.activeElement === focus;
-    if (stays && (!focus.matches('input, textarea, select') || addressOf(focus) === address)) return;
-    const again = find(focus, address);
+    // A button may say something else after it was pressed, and so may a list in which something was chosen: both stay
+    // the same. Other fields may not.
+    const isSame = hasChosen || !focus.matches('input, textarea, select') || addressOf(focus) === address;
+    if (isSame && document.activeElement === focus) return;
+    const again = hasChosen && focus.isConnected ? focus : find(focus, address);
     again?.focus({ preventScroll: true });
     if (typeof from === 'number') again?.setSelectionRange(from, to ?? from);
   };
