@@ -1,8 +1,10 @@
 import type { Page } from 'playwright-core';
+import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
-declare const qv: Registry;
+declare const qv: Registry & { __archWiz: ArchWizState | null };
 
 /** Opens a dialog whose body is longer than any window and ends in a button. */
 const openLong = (page: Page, id: string) =>
@@ -151,6 +153,64 @@ test('the focus goes back to where it was, also from a dialog that gives it to a
   await page.getByRole('button', { name: '修改密码' }).press('Enter');
   await page.locator('#qvPwdOld:focus').press('Escape');
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('修改密码');
+});
+
+test('what was typed in a small editor counts, whether Escape or a click beside it ends that', async ({
+  open,
+}) => {
+  const [name, lat, lng] = ['解放路口', 31.2, 121.4];
+  const plan = { ...spotDefault(), name, lat, lng };
+  const periods = [{ name: '全天', start: '00:00', end: '24:00' }];
+  const { page } = await open({
+    work: { spotLedger: [{ id: 'J', name, city: '上海市', lat, lng, plan, periods, tplSeeded: true }] },
+  });
+  const EDITORS = [
+    {
+      begin: () => qv.openSpotFromLedger('J'),
+      part: '#spotDiagram .sp-lane-ic',
+      field: '#spotPopSat',
+      beside: '#spotCalcName',
+      typed: ['1410', '1420'],
+    },
+    {
+      begin: () => {
+        qv.switchTab('archive');
+        qv.archiveOpenTiming('J');
+        qv.archPeriodEdit(0);
+      },
+      part: '#aeDiag .sp-lane-ic',
+      field: '#archLanePop input',
+      beside: '#archiveTimingModal-title',
+      typed: ['310', '320'],
+    },
+    {
+      begin: () => {
+        qv.archTimingCancel();
+        qv.archiveEditWizard('J');
+        qv.archWizStep(4);
+        qv.archWizPeriodPhaseMode(qv.__archWiz!.curPeriod, 'custom');
+      },
+      part: '#awBar .ph-seg',
+      field: '#awPhasePop input',
+      beside: '#archWizModal-title',
+      typed: ['41', '42'],
+    },
+  ];
+  for (const { begin, part, field, beside, typed } of EDITORS) {
+    await page.evaluate(begin);
+    const opener = page.locator(part).first();
+    const editor = page.locator(field).first();
+    const ways = [() => page.keyboard.press('Escape'), () => page.locator(beside).click()];
+    for (const [i, end] of ways.entries()) {
+      await opener.press('Enter');
+      await editor.fill(typed[i]);
+      await end();
+      expect(await editor.isVisible()).toBe(false);
+      await opener.press('Enter');
+      expect(await editor.inputValue(), `${field} ${i}`).toBe(typed[i]);
+      await page.keyboard.press('Escape');
+    }
+  }
 });
 
 test('a dialog that waits for an entry or an answer has the focus there, and the Enter that opened it presses nothing', async ({

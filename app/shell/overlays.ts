@@ -279,7 +279,7 @@ function endOfPanel(): HTMLElement | undefined {
 }
 
 /** Ends what is being typed, as a click elsewhere does, and leaves the focus there. */
-function endEntry(): void {
+export function endEntry(): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
   field.blur();

@@ -1,6 +1,7 @@
 /** Small panels that open beside the clicked point of a drawing, or at the control that they belong to. */
 import './point-popup.css';
 import { byId } from '../core/kit/markup.ts';
+import { endEntry } from './overlays.ts';
 
 const EDGE = 8;
 
@@ -103,28 +104,33 @@ export function pointPopup(id: string, home: Element = document.body): HTMLEleme
 }
 
 /**
- * Closes a popup by a click outside it or by Escape. It hears both before the page does, so that the click that
- * opens a popup anew closes the old one first, and Escape leaves the dialog below alone.
+ * Closes a popup by a click outside it or by Escape, with what was typed there taken over. It hears both before the
+ * page does, so that the click that opens a popup anew closes the old one first, and Escape leaves the dialog below alone.
  */
 export function closeFromOutside(id: string, close: () => void): void {
   const shown = (): HTMLElement | null => {
     const el = byId(id);
     return el?.checkVisibility() ? el : null;
   };
+  const end = (popup: HTMLElement): void => {
+    if (popup.contains(document.activeElement)) endEntry();
+    close();
+  };
   document.addEventListener(
     'click',
     (e) => {
       const el = shown();
-      if (el && !e.composedPath().includes(el)) close();
+      if (el && !e.composedPath().includes(el)) end(el);
     },
     true,
   );
   document.addEventListener(
     'keydown',
     (e) => {
-      if (e.key !== 'Escape' || e.isComposing || !shown()) return;
+      const el = shown();
+      if (e.key !== 'Escape' || e.isComposing || !el) return;
       e.preventDefault();
-      close();
+      end(el);
     },
     true,
   );
