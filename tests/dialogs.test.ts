@@ -155,7 +155,7 @@ test('the focus goes back to where it was, also from a dialog that gives it to a
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('修改密码');
 });
 
-test('what was typed in a small editor counts, whether Escape or a click beside it ends that', async ({
+test('what was typed in a small editor counts, whether Escape or a click beside it ends that, and the focus goes back', async ({
   open,
 }) => {
   const [name, lat, lng] = ['解放路口', 31.2, 121.4];
@@ -209,6 +209,7 @@ test('what was typed in a small editor counts, whether Escape or a click beside 
       await opener.press('Enter');
       expect(await editor.inputValue(), `${field} ${i}`).toBe(typed[i]);
       await page.keyboard.press('Escape');
+      await expect.poll(() => opener.evaluate((el) => el === document.activeElement)).toBe(true);
     }
   }
 });

@@ -20,6 +20,8 @@ function phases(): OwnPhase[] {
   return (w && __awPhasePop && periodById(w, __awPhasePop.id)?.customPhases) || [];
 }
 const picked = () => (__awPhasePop ? phases()[__awPhasePop.index] : undefined);
+const segment = (): HTMLElement | null =>
+  document.querySelector<HTMLElement>(`#awBar .ph-seg[data-ph="${__awPhasePop?.index}"]`);
 
 function edit(change: (phase: OwnPhase) => void): void {
   const phase = picked();
@@ -56,8 +58,8 @@ const operations = {
         ...(phases().length > 1 && { remove: on('click', 'archWizPeriodPhasePopDel') }),
       }),
     );
-    const segment = document.querySelector(`#awBar .ph-seg[data-ph="${index}"]`);
-    if (segment) placeUnder(el, segment);
+    const at = segment();
+    if (at) placeUnder(el, at);
   },
 
   archWizPeriodPhasePopPick(key: string): void {
@@ -84,7 +86,9 @@ const operations = {
   },
 
   archWizPeriodPhasePopClose(): void {
-    show(byId(PHASE_POPUP), false);
+    const el = byId(PHASE_POPUP);
+    if (el?.contains(document.activeElement)) segment()?.focus({ preventScroll: true });
+    show(el, false);
     __awPhasePop = null;
   },
 };
