@@ -155,15 +155,31 @@ test('the focus goes back to where it was, also from a dialog that gives it to a
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('修改密码');
 });
 
-test('what was typed in a small editor counts, whether Escape or a click beside it ends that, and the focus goes back', async ({
-  open,
-}) => {
+/** With one period for the whole day. */
+function junction(): object {
   const [name, lat, lng] = ['解放路口', 31.2, 121.4];
   const plan = { ...spotDefault(), name, lat, lng };
   const periods = [{ name: '全天', start: '00:00', end: '24:00' }];
-  const { page } = await open({
-    work: { spotLedger: [{ id: 'J', name, city: '上海市', lat, lng, plan, periods, tplSeeded: true }] },
+  return { id: 'J', name, city: '上海市', lat, lng, plan, periods, tplSeeded: true };
+}
+
+test('a question that opens while a part of a drawing has the focus takes it', async ({ open }) => {
+  const { page } = await open({ work: { spotLedger: [junction()] } });
+  await page.evaluate(() => {
+    qv.switchTab('archive');
+    qv.archiveOpenTiming('J');
+    qv.archPeriodEdit(0);
+    qv.archPeriodSet(0, 'name', '平日');
   });
+  const lane = page.locator('#aeDiag .sp-lane-ic').first();
+  await lane.press('Escape');
+  await page.locator('#qvAskSaveModal :focus').waitFor();
+});
+
+test('what was typed in a small editor counts, whether Escape or a click beside it ends that, and the focus goes back', async ({
+  open,
+}) => {
+  const { page } = await open({ work: { spotLedger: [junction()] } });
   const EDITORS = [
     {
       begin: () => qv.openSpotFromLedger('J'),

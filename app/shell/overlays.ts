@@ -135,14 +135,19 @@ function resetFree(mask: HTMLElement): void {
 /** While the login gate is shown, only its own dialogs are in reach. */
 const inReach = (mask: HTMLElement): boolean => mask.dataset.qvTop === '1' || !gateShown();
 
+/** What can have the focus: controls, and parts of drawings. */
+type Focusable = HTMLElement | SVGElement;
+const isFocusable = (target: unknown): target is Focusable =>
+  target instanceof HTMLElement || target instanceof SVGElement;
+
 /** Open dialogs, and where the focus goes back to when they close. */
-const returnTo = new Map<HTMLElement, HTMLElement>();
+const returnTo = new Map<HTMLElement, Focusable>();
 
 /** A dialog takes the focus when it opens, and again when the control that had it is gone. */
 function takeFocus(mask: HTMLElement): void {
   const now = document.activeElement;
   const panel = panelOf(mask);
-  if (!panel || !(now instanceof HTMLElement) || (returnTo.has(mask) && now !== document.body)) return;
+  if (!panel || !isFocusable(now) || (returnTo.has(mask) && now !== document.body)) return;
   if (!returnTo.has(mask)) returnTo.set(mask, now);
   if (mask.contains(now)) return;
   panel.tabIndex = -1;
@@ -152,7 +157,7 @@ function takeFocus(mask: HTMLElement): void {
 /** Some dialogs give the focus to a field of theirs at once. */
 function rememberFocus({ target, relatedTarget: before }: FocusEvent): void {
   const mask = (target as Element).closest<HTMLElement>(MASKS);
-  if (mask && !returnTo.has(mask) && before instanceof HTMLElement && !mask.contains(before))
+  if (mask && !returnTo.has(mask) && isFocusable(before) && !mask.contains(before))
     returnTo.set(mask, before);
 }
 
