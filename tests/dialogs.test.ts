@@ -163,7 +163,9 @@ function junction(): object {
   return { id: 'J', name, city: '上海市', lat, lng, plan, periods, tplSeeded: true };
 }
 
-test('a question that opens while a part of a drawing has the focus takes it', async ({ open }) => {
+test('a question over a dialog takes the focus from a part of its drawing, and gives it back there', async ({
+  open,
+}) => {
   const { page } = await open({ work: { spotLedger: [junction()] } });
   await page.evaluate(() => {
     qv.switchTab('archive');
@@ -173,7 +175,8 @@ test('a question that opens while a part of a drawing has the focus takes it', a
   });
   const lane = page.locator('#aeDiag .sp-lane-ic').first();
   await lane.press('Escape');
-  await page.locator('#qvAskSaveModal :focus').waitFor();
+  await page.locator('#qvAskSaveModal :focus').press('Escape');
+  await expect.poll(() => lane.evaluate((el) => el === document.activeElement)).toBe(true);
 });
 
 test('what was typed in a small editor counts, whether Escape or a click beside it ends that, and the focus goes back', async ({

@@ -173,16 +173,17 @@ function scan(): void {
   const all = masks();
   const open = all.filter(isOpen);
   const reached = open.filter(inReach);
+  // The dialog below has its focus back before it would take it anew.
   for (const mask of all) {
-    if (open.includes(mask)) {
-      if (mask.parentElement !== document.body) document.body.append(mask);
-      raise(mask, all);
-      qv.qvFitModal(mask);
-      if (reached.includes(mask) && (!returnTo.has(mask) || mask === reached.at(-1))) takeFocus(mask);
-    } else {
-      resetFree(mask);
-      giveFocusBack(mask);
-    }
+    if (open.includes(mask)) continue;
+    resetFree(mask);
+    giveFocusBack(mask);
+  }
+  for (const mask of open) {
+    if (mask.parentElement !== document.body) document.body.append(mask);
+    raise(mask, all);
+    qv.qvFitModal(mask);
+    if (reached.includes(mask) && (!returnTo.has(mask) || mask === reached.at(-1))) takeFocus(mask);
   }
 }
 
