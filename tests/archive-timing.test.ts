@@ -1,5 +1,6 @@
 /** The dialogs of an entry's periods: each drawing edits the period that it shows, for as long as it is shown. */
 
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry } from '../app/core/model/archive.ts';
 import { expect, test } from './support.ts';
@@ -141,3 +142,42 @@ test('what is typed for the periods is there after a crash, and gone after 取�
   expect(await day()).toEqual(before);
   expect(await page.evaluate(() => qv.state.spotLedger[0].delay)).toBe(12.5);
 }, 60_000);
+
+test('a peak judges its junction whether its flows or its hours are typed first', async ({ open }) => {
+  const plan = spotDefault();
+  plan.arms.N.lanes[0].q = 222;
+  const day = { name: '全天', start: '00:00', end: '23:59', days: 'all' };
+  const entry = { plan, periods: [day], periodFlow: { 全天: { 'N.L': 222 } }, city: '上海市' };
+  const names = ['流量在先', '时间在先'];
+  const { page } = await open({ work: { spotLedger: names.map((name) => ({ ...entry, id: name, name })) } });
+  const dialog = page.locator('#archiveTimingModal');
+  const card = dialog.locator('.pt-card').last();
+  const typeFlow = async () => {
+    await card.getByRole('button', { name: '编辑' }).click();
+    await dialog.locator('#aeFlow .flow-edit[data-ref="E"][data-mv="*"]').press('Enter');
+    await page.keyboard.type('1500');
+    await page.keyboard.press('Enter');
+    await dialog.getByRole('button', { name: '← 返回全部时段' }).click();
+  };
+  const typeHours = async () => {
+    await card.getByLabel('起').fill('07:00');
+    await card.getByLabel('止').fill('09:00');
+    await page.keyboard.press('Tab');
+  };
+  for (const name of names) {
+    await page.evaluate((id) => {
+      qv.switchTab('archive');
+      qv.archiveOpenTiming(id);
+    }, name);
+    await dialog.getByRole('button', { name: '＋ 添加时段' }).click();
+    for (const type of name === '流量在先' ? [typeFlow, typeHours] : [typeHours, typeFlow]) await type();
+    await dialog.getByRole('button', { name: '保存档案配时' }).click();
+  }
+  await page.evaluate(() => {
+    qv.switchTab('evaluation');
+    qv.evalSwitchSub('spot');
+  });
+  const list = page.locator('#evalLedgerList');
+  for (const name of names)
+    await expect.poll(() => list.locator(`li:has-text("${name}")`).innerText()).toContain('新时段流量');
+});

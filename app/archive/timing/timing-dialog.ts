@@ -15,6 +15,7 @@ import { archPeriodHasFlow } from '../periods/flows.ts';
 import { addPeriod, removePeriod, renamePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { archiveEntryPeriods, archTimingSeed } from '../periods/periods.ts';
 import { refusedTime, settleTimes, timeOfDay, timesProblem } from '../periods/times.ts';
+import { notingPeriods } from '../periods/typed-traffic.ts';
 import { outdatedNote } from '../schemes/period-schemes.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { isOpenJunction } from '../sync/junction-change.ts';
@@ -113,7 +114,14 @@ const operations = {
     const time = field === 'start' || field === 'end' ? timeOfDay(text, field) : text;
     if (field === 'name') rename(own.e, own.pr, text);
     else if (time === null) qv.showToast(refusedTime(text, field as 'start' | 'end'), 'error');
-    else Object.assign(own.pr, { [field]: time } satisfies Partial<ArchivePeriod>);
+    else {
+      const set = (): void => {
+        Object.assign(own.pr, { [field]: time } satisfies Partial<ArchivePeriod>);
+      };
+      // Its flows may have been typed before its hours, when another period for the same hours counted.
+      if (own.pr.outdated) notingPeriods(own.e, set);
+      else set();
+    }
     noteEdit(own.e);
     changed('archive');
   },
