@@ -243,6 +243,47 @@ test('who counts a peak once more is judged by that, also where it is too much t
   expect(await page.evaluate(() => qv.archRunningName(qv.spotLedgerFind('民生路')!))).toBe('早高峰（2）');
 });
 
+test('a recount that is filed from a period belongs to the new plan alone, with which the work goes on', async ({
+  open,
+}) => {
+  const day = { name: '全天', start: '00:00', end: '23:59', days: 'all' };
+  const entry = {
+    id: '1',
+    name: '民生路',
+    plan: spotDefault(),
+    periods: [day],
+    periodFlow: { 全天: { 'N.L': 222 } },
+  };
+  const { page } = await open({ work: { spotLedger: [entry] } });
+  const ofDay = () =>
+    page.evaluate(() => {
+      const { periods, periodFlow, schemes } = qv.state.spotLedger[0];
+      return structuredClone([periods![0], periodFlow!.全天, schemes!.find(({ name }) => name === '全天')]);
+    });
+  await page.evaluate(() => {
+    qv.archiveOpenTiming('1');
+    qv.archiveTimingSave('1');
+    qv.archiveGoOptimize('1');
+  });
+  const before = await ofDay();
+  const dates = { schDays: 'custom', schStartDate: '2026-10-01', schEndDate: '2026-10-07' };
+  await file(page, [700, 800], { schName: '国庆', schStart: '07:30', schEnd: '21:00', ...dates });
+  expect(await row(page, '国庆').getAttribute('aria-pressed')).toBe('true');
+  await page.waitForTimeout(700);
+  await page.reload();
+
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.spotOpenCalc();
+  });
+  await page.getByRole('button', { name: '存为新时段方案' }).click();
+  const proposed = ['schDays', 'schStartDate', 'schEndDate'].map((id) => page.locator(`#${id}`).inputValue());
+  expect(await Promise.all(proposed)).toEqual(['custom', '2026-10-01', '2026-10-07']);
+  await page.getByRole('button', { name: '← 返回路口列表' }).click();
+  expect(await page.locator('#qvAskSaveModal').isVisible()).toBe(false);
+  expect(await ofDay()).toEqual(before);
+});
+
 test('a holiday’s traffic judges a junction on its dates, and its own on all others', {
   timeout: 60_000,
 }, async ({ open }) => {

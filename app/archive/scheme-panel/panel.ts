@@ -182,14 +182,14 @@ const operations = {
       else tiePlans(entry);
       takeSchemes(s, entry);
       if (isFreed) qv.spotShow();
-      // What was typed belongs to the new plan, and not to the junction as a whole; a period waits for its own save.
-      const period = entry.periods?.find(({ name }) => name === s.__period);
-      if (!period) {
-        leavePeriod(s);
-        editScheme(s, scheme, withoutArterial(s));
+      // What was typed belongs to the new plan alone. Who was optimising a period goes on with that of the plan.
+      const period = optimised(s) && madeFor(entry, scheme);
+      leavePeriod(s);
+      if (period) {
+        optimisePeriod(period, entry.id, entry.name);
+        s.__period = period.name;
       }
-      // The new plan may have brought another one of its name, with other hours.
-      else if (page.__qvOptFromPeriod) optimisePeriod(period, entry.id, entry.name);
+      editScheme(s, scheme, withoutArterial(s));
     }
     qv.spotSchemeAddClose();
     // It stands at the end of the list.
