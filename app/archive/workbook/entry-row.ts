@@ -19,7 +19,7 @@ import {
 } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { archCycleOf, CONTROL_MODES, createdAt } from '../entries/entry-facts.ts';
-import { judgedDesign } from '../entries/entry-figures.ts';
+import { figuresOf, judgedDesign } from '../entries/entry-figures.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
@@ -50,14 +50,16 @@ function laneCells(plan: SpotDesign | undefined): Record<LaneColumn, number> {
 
 /** The cells of an entry's row. `mode` says who controls it, as entries store it. */
 export function entryToRow(entry: ArchiveEntry, mode: string): Record<ColumnKey, string | number> {
-  const { plan } = entry;
+  const { plan, linePhases } = entry;
+  // The cycle belongs to the traffic beside it, unless an arterial gives the junction one.
+  const figures = linePhases?.phases?.length ? null : figuresOf(entry);
   return {
     name: entry.name ?? '',
     prov: provinceOf(entry),
     city: cityOf(entry),
     type: archTypeLabel(plan?.type || 'cross'),
     ctrl: mode,
-    C: archCycleOf(entry),
+    C: figures && !figures.invalid ? Math.round(figures.C) : archCycleOf(entry),
     ...laneCells(judgedDesign(entry)),
     schemes: archSchemesToStr(entry.schemes ?? []),
     pos: positionOf(entry)?.join() ?? '',

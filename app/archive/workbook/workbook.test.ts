@@ -131,6 +131,27 @@ test('an export reads back as it was', async () => {
   expect(lasting(again)).toEqual(lasting(row));
 });
 
+test('the exported cycle is that of the traffic beside it, or the arterial’s', () => {
+  const flows = { 'E.T': 985, 'N.T': 445, 'N.L': 222 };
+  const entry: ArchiveEntry = {
+    ...{ id: '1', name: '甲', C: 50, plan: { ...spotDefault(), phases: [{ k: 'ew_str', time: 50 }] } },
+    periods: [{ name: '早高峰', start: '07:00', end: '09:00', days: 'all' }],
+    ...{ periodFlow: { 早高峰: flows }, typedLast: { for: 'periods', at: '2026/3/4 10:00:00' } },
+  };
+  const linePhases = {
+    ...{ line: '滨江大道', lineName: '滨江大道', savedAt: '', solutionAt: '', offset: 0 },
+    ...{ C: 90, phases: [{ k: 'ew_str', time: 90, coord: true }] },
+  };
+  const rows = [...rowsOfEntries([entry, { ...entry, linePhases }], modeOf)];
+  const [C, through] = ['周期(s)', '东进口_直行流量'].map((heading) => rows[0].indexOf(heading));
+  // By Webster: two lanes each for through traffic, one for the left turn, and three phases.
+  const webster = (1.5 * 15 + 5) / (1 - (985 + 445) / 2480 - 222 / 1240);
+  expect(rows.slice(1).map((row) => [row[C], row[through]])).toEqual([
+    [Math.round(webster), 985],
+    [90, 985],
+  ]);
+});
+
 test('a junction is exported with its own approaches only, and one of another shape is told of', () => {
   const plan = spotDefault();
   const arm = (ang: number, q: number) => ({
