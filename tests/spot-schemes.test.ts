@@ -284,6 +284,49 @@ test('a recount that is filed from a period belongs to the new plan alone, with 
   expect(await ofDay()).toEqual(before);
 });
 
+test('who changes what a junction runs stands in the log, once for each save', async ({ open }) => {
+  const day = { name: '全天', start: '00:00', end: '23:59', days: 'all' };
+  // One of those that every workspace begins with: saved, it hides what colleagues share of it.
+  const entry = { id: 'SL1763256600000', name: '民生路', plan: spotDefault(), periods: [day] };
+  const { page } = await open({ work: { spotLedger: [entry] } });
+  const timing = page.locator('#archiveTimingModal');
+  const made = () => page.evaluate(() => !!qv.state.spotLedger[0].createdAt);
+  await page.evaluate(() => {
+    qv.switchTab('archive');
+    qv.archiveOpenTiming(qv.state.spotLedger[0].id);
+  });
+  await timing.getByRole('button', { name: '保存档案配时' }).click();
+  expect(await made()).toBe(false);
+  await page.evaluate(() => qv.archiveOpenTiming(qv.state.spotLedger[0].id));
+  await timing.getByLabel('时段名').fill('平时');
+  await timing.getByRole('button', { name: '保存档案配时' }).click();
+  expect(await made()).toBe(true);
+
+  await page.evaluate(() => qv.archiveGoOptimize(qv.state.spotLedger[0].id));
+  await file(page, [700, 800], { schName: '早高峰', schStart: '07:00', schEnd: '07:00' });
+  await page.locator('#schEnd').fill('09:00');
+  await page.locator('#spotSchemeForm').getByRole('button', { name: '保存' }).click();
+  await setYellow(page, '4');
+  await page.getByRole('button', { name: '保存该时段' }).click();
+  await setYellow(page, '5');
+  await page.getByRole('button', { name: '保存到路口台账' }).click();
+  page.on('dialog', (dialog) => void dialog.accept());
+  await page.getByRole('button', { name: '删除时段方案 早高峰' }).click();
+  const log = await page.evaluate(() =>
+    qv
+      .qvAuditAll()
+      .flatMap(({ cat, act, detail }) => (cat === '台账' ? `${act} ${detail.split('（')[0]}` : [])),
+  );
+  expect(log.reverse()).toEqual([
+    '保存单点配时 路口「民生路」档案配时：全天 00:00–23:59 50s',
+    '保存单点配时 路口「民生路」档案配时：平时 00:00–23:59 50s',
+    '保存单点配时 路口「民生路」新增时段方案「早高峰」',
+    '保存单点配时 路口「民生路」时段「早高峰」',
+    '保存单点配时 路口「民生路」时段「早高峰」',
+    '删除时段方案 路口「民生路」时段方案「早高峰」',
+  ]);
+});
+
 test('a holiday’s traffic judges a junction on its dates, and its own on all others', {
   timeout: 60_000,
 }, async ({ open }) => {

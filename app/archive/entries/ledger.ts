@@ -177,9 +177,7 @@ function openedEntry(s: SpotDesign): ArchiveEntry | null {
   return own ?? qv.qvEntryOf(opened);
 }
 
-function tellPart({ entry, name, notes, refused }: SavedPart, res: SpotSolveResult): void {
-  const timing = notes.length ? '' : `（周期 ${cycleOfResult(res)}s · 服务水平 ${spotHcm(res).los} 级）`;
-  qv.qvAudit('台账', '保存单点配时', `路口「${entry.name}」时段「${name}」${timing}`);
+function tellPart({ entry, name, timing, notes, refused }: SavedPart): void {
   const text = [`已保存到路口台账：${entry.name} · ${name}${timing}`, ...notes, outdatedNote(entry)];
   qv.qvTellFollows(entry);
   qv.showToast(text.filter(Boolean).join('；'), refused ? 'error' : undefined);
@@ -348,7 +346,7 @@ const operations = {
     const part = own && savePart(s, own, res);
     if (part === false) return null;
     if (part) {
-      tellPart(part, res);
+      tellPart(part);
       return part.refused ? null : part.entry;
     }
     const lost = own && lostPart(s, own);

@@ -1,4 +1,5 @@
 /** Saves a design that was opened for a period or a scheme: into that alone, with the junction's name and place. */
+import { spotHcm } from '../../core/junction/delay.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
@@ -9,7 +10,7 @@ import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { noteDesign } from '../periods/typed-traffic.ts';
-import { isOwnScheme, takeSchemes } from '../schemes/period-schemes.ts';
+import { cycleOfResult, isOwnScheme, takeSchemes } from '../schemes/period-schemes.ts';
 import { openedAlone, openedFor, takeTiming } from '../schemes/scheme-design.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { writePeriod, writeScheme } from '../sync/period-write-back.ts';
@@ -45,6 +46,8 @@ export interface SavedPart {
   entry: ArchiveEntry;
   /** The period or the scheme. */
   name: string;
+  /** The cycle and how it serves the traffic, where there is nothing else to say; in words. */
+  timing: string;
   /** What the user has to know beside the success. */
   notes: string[];
   /** The junction's name is another's: that one and its place are not saved. */
@@ -99,6 +102,12 @@ export function savePart(
     own?.length && !s.__archCustomPhases ? OUTGROWN : '',
     ...followed.notes,
     refusal && `${refusal}，路口名称和位置未保存`,
-  ];
-  return { entry, name, notes: notes.filter(Boolean), refused: !!refusal };
+  ].filter(Boolean);
+  const figures = `（周期 ${cycleOfResult(res)}s · 服务水平 ${spotHcm(res).los} 级）`;
+  qv.qvAudit(
+    '台账',
+    '保存单点配时',
+    `路口「${entry.name}」时段「${name}」${untimed ? `：${untimed}` : figures}`,
+  );
+  return { entry, name, timing: notes.length ? '' : figures, notes, refused: !!refusal };
 }

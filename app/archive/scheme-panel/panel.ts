@@ -13,7 +13,7 @@ import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
 import { designOf } from '../entries/entry-design.ts';
-import { ownEntry } from '../entries/own-entries.ts';
+import { noteSave, ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
 import { timesProblem } from '../periods/times.ts';
 import { isRetyped, notingPlans } from '../periods/typed-traffic.ts';
@@ -42,6 +42,9 @@ function optimised(s: SpotDesign): ArchivePeriod | null {
   const { __qvOptFromPeriod: period, __qvOptFromLedgerName: owner } = page;
   return period?.name && (!owner || owner === openedAs(s).name || owner === s.name.trim()) ? period : null;
 }
+
+const hoursText = (scheme: TimingScheme): string =>
+  `${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end}`;
 
 const schemeOf = (s: SpotDesign, id: string | undefined): TimingScheme | undefined =>
   id ? s.schemes.find((scheme) => archSchemeKey(scheme) === id) : undefined;
@@ -180,6 +183,7 @@ const operations = {
       qv.spotSchemeLedgerUpsert(scheme);
       if (!opened || isRetyped(entry, opened, s)) notingPlans(entry, () => tiePlans(entry));
       else tiePlans(entry);
+      noteSave(entry);
       takeSchemes(s, entry);
       if (isFreed) qv.spotShow();
       // What was typed belongs to the new plan alone. Who was optimising a period goes on with that of the plan.
@@ -195,10 +199,16 @@ const operations = {
     // It stands at the end of the list.
     byId('spotSchemeList')?.querySelector('.on')?.scrollIntoView({ block: 'nearest' });
     changed('design');
-    if (found) qv.qvTellFollows(qv.spotOpenEntry()!);
     // Another period may bear the name that was typed.
     const name = schemeOf(s, scheme.id)?.name;
-    const saved = `已新增时段方案：${name}（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end} · 现共 ${s.schemes.length} 套）`;
+    if (found) {
+      const entry = qv.spotOpenEntry()!;
+      const runs = scheme.phaseCount ? `周期 ${scheme.C}s` : '暂不运行';
+      const detail = `路口「${entry.name}」新增时段方案「${name}」（${hoursText(scheme)} · ${runs}）`;
+      qv.qvAudit('台账', '保存单点配时', detail);
+      qv.qvTellFollows(entry);
+    }
+    const saved = `已新增时段方案：${name}（${hoursText(scheme)} · 现共 ${s.schemes.length} 套）`;
     qv.showToast([saved, ...notes].filter(Boolean).join('；'));
   },
 
@@ -229,6 +239,10 @@ const operations = {
     const edited = s.__scheme === id || isOfIt;
     s.schemes = s.schemes.filter((scheme) => archSchemeKey(scheme) !== id);
     qv.spotSchemeLedgerRemove(id);
+    if (scheme) {
+      const detail = `路口「${entry!.name}」时段方案「${scheme.name}」（${hoursText(scheme)}）`;
+      qv.qvAudit('台账', '删除时段方案', detail);
+    }
     if (edited) leaveScheme(s);
     changed('design');
   },

@@ -10,7 +10,7 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { entryById } from '../entries/entry-lookup.ts';
-import { isForeign } from '../entries/own-entries.ts';
+import { isForeign, noteSave } from '../entries/own-entries.ts';
 import { archPeriodHasFlow } from '../periods/flows.ts';
 import { addPeriod, removePeriod, renamePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { archiveEntryPeriods, archTimingSeed } from '../periods/periods.ts';
@@ -235,6 +235,11 @@ const operations = {
     }
     entry.periodFlow ??= {};
     const { planned, untimed } = savePeriods(entry, open.worked);
+    // One that everybody begins with hides what colleagues share of it once it is saved: merely looked at, it doesn't.
+    if (hasEdits()) noteSave(entry);
+    const plans = entry.schemes?.filter(({ fromPeriod }) => fromPeriod) ?? [];
+    const day = plans.map(({ name, start, end, C }) => `${name} ${start}–${end}${C ? ` ${C}s` : ''}`);
+    qv.qvAudit('台账', '保存单点配时', `路口「${entry.name}」档案配时：${day.join('、') || '无时段方案'}`);
     tolerate('spotAwaitArrival', followInDesign);
     attempt('spotRenderSchemes');
     qv.qvCloseModal(TIMING_DIALOG);
