@@ -539,6 +539,39 @@ test('a marker that nobody has moved says nothing of where a junction lies: its 
   expect(await page.evaluate(isThatOf, 32.53)).toBe('新城路口');
 });
 
+test('a junction without a place leaves the arterials of its namesakes alone', async ({ open }) => {
+  const intersections = ['人民路口', '建设路口'].map((name, i) => {
+    return { name, lat: 32.535, lng: 120.465 + i / 200, distance: i * 470 };
+  });
+  const spotLedger = ['南通市', '南通市', '泰州市'].map((city, i) => {
+    const place = i ? { lat: null, lng: null } : { lat: 32.535, lng: 120.465 };
+    return { id: String(i), name: '人民路口', city, ...place, plan: spotDefault() };
+  });
+  const lines = [{ id: '1', name: '海安大道', city: '南通市', intersections }];
+  const { page } = await open({ work: { city: '南通市', lines, spotLedger } });
+  page.on('dialog', (question) => question.accept());
+  const phases = () =>
+    page.evaluate(() => qv.state.lines[0].intersections.map((it) => it.phases.map(({ k }) => k)));
+  const before = await phases();
+  await page.evaluate(() => {
+    // The second has other roads, the third other traffic.
+    for (const id of ['1', '2']) {
+      qv.archiveEditWizard(id);
+      if (id === '1') qv.archWizInfoSet('type', 'T_east');
+      qv.archWizInfoGo();
+      for (const dir of ['E', 'W'] as const) qv.archWizLaneSet(dir, 0, 'q', '0');
+      qv.archWizSaveDo();
+    }
+    // Among all cities, a new one belongs to that in which its marker stands.
+    for (const city of ['武汉市', '全国']) qv.onCityChange(city);
+    qv.archiveNew();
+    qv.archWizNameInput('建设路口');
+    qv.archWizSaveDo();
+  });
+  expect(await page.evaluate(() => qv.state.spotLedger.length)).toBe(4);
+  expect(await phases()).toEqual(before);
+});
+
 test('whoever tries another shape loses no traffic by it, and reads what is missing', async ({ open }) => {
   const { page } = await open();
   const wizard = page.locator('#archWizModal');

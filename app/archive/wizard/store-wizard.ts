@@ -68,7 +68,7 @@ function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
     const res = solvePeriod(w, p);
     return res && !res.noCalc && res.phases.length;
   });
-  const { name, lat, lng, roughLL } = located(w);
+  const { name, lat, lng, roughLL, city } = located(w);
   const replaced = state.spotLedger.find((entry) => entry.id === w.replaces && entry.name === name);
   const { __greensProposed } = timed ? designFor(w, { ...timed, phaseMode: 'auto' }) : w.design;
   return {
@@ -78,7 +78,7 @@ function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
     lat,
     lng,
     roughLL,
-    sub: w.city,
+    sub: city,
     schemes: [],
     // An entry that the user has agreed to replace counts as the one that was opened.
     __entry: replaced?.id,
@@ -92,13 +92,18 @@ function phasesByHand(w: ArchWizState, plan: SpotDesign): SpotPhase[] | undefine
   return period && solveAsSet(designFor(w, period)).phases;
 }
 
+/** An entry without a place could be any junction of its name: arterials where that has another entry are not its own. */
+const isOnNoLine = (entry: ArchiveEntry): boolean =>
+  !knownPlaceOf(entry) &&
+  !state.lines.some(({ intersections }) => intersections.some((it) => qv.qvEntryOf(it) === entry));
+
 /**
  * Saves as the design page does. Work that is open there and not saved yet stays open. Tells which periods could not be
  * timed; nothing when the archive refused the entry.
  */
 function makeEntry(w: ArchWizState): string[] | null {
   const unsaved = qv.qvSpotDirty();
-  const { lat, lng, roughLL } = located(w);
+  const { lat, lng, roughLL, city } = located(w);
   const former = state.spot;
   const { __qvOptFromPeriod: period, __qvOptFromLedgerId: id, __qvOptFromLedgerName: owner } = page;
   const restore = () => {
@@ -116,7 +121,7 @@ function makeEntry(w: ArchWizState): string[] | null {
     if (entry) {
       Object.assign(entry, { lat, lng });
       Object.assign(entry.plan!, { lat, lng, roughLL });
-      writeInfo(entry, w);
+      writeInfo(entry, { ...w, city });
       placeJunctions(entry, entry);
       // Its periods fill the whole day.
       entry.schemes = entry.schemes?.filter((plan) => !isOwnScheme(plan));
@@ -163,7 +168,8 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
     Object.assign(own, lanesWithFlowsOf(own, plan));
   }
   lines += placeJunctions(before, entry);
-  const { written, notes } = followRoads(entry, former);
+  const staysAlone = isOnNoLine(entry);
+  const { written, notes } = followRoads(entry, former, staysAlone ? () => '' : undefined);
   lines += written;
   const res = timed ? solveAsSet(designOf(entry)!) : null;
   if (isTimed(res)) {
@@ -171,7 +177,10 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
     if (ownPlan) putOwnScheme(entry, res);
     if (givesWay) entry.schemes!.find(isOwnScheme)!.issuedAt = ownPlan!.issuedAt;
-    if (!written) lines += qv.qvSpotPhasesToLineByName(name, phasesByHand(w, own) ?? res.phases, own);
+    if (!written && !staysAlone) {
+      const phases = phasesByHand(w, own) ?? res.phases;
+      lines += qv.qvSpotPhasesToLineByName(name, phases, { ...own, city: entry.city });
+    }
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);
   return { lines, notes: [...untimed, ...notes] };
