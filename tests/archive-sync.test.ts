@@ -1,13 +1,12 @@
 /** Arterials, the archive and the open design: what one of them times reaches the others. */
 
-import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
 import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Intersection, Line } from '../app/core/model/line.ts';
 import type { SpotShape } from '../app/core/model/spot.ts';
 import { atRest, expect, seeded, test, WORK_STATE } from './support.ts';
 
-declare const qv: Registry & { __archWiz: ArchWizState | null };
+declare const qv: Registry;
 
 test('a junction that follows its arterial goes along with every new timing', async ({ open }) => {
   const { page } = await open();
@@ -367,11 +366,7 @@ test('where only people cross an arterial they keep their green there, and every
     entryAt(4, 'T_south', ['S']),
   ];
   const { page } = await open({ work: { spotLedger } });
-  const asked: string[] = [];
-  page.on('dialog', (question) => {
-    asked.push(question.message());
-    void question.accept();
-  });
+  page.on('dialog', (question) => void question.accept());
   const [told, recounted, optimised] = await page.evaluate(() => {
     const { intersections } = qv.qvCurLine();
     const greens = () =>
@@ -402,20 +397,6 @@ test('where only people cross an arterial they keep their green there, and every
     'ew_str 69,ns_perm 31',
   ]);
   expect(optimised).toEqual(recounted);
-
-  // Filed anew as it stands there, it has nothing to ask.
-  asked.length = 0;
-  const filed = await page.evaluate(() => {
-    const { name, lat, lng, plan, periods } = qv.state.spotLedger.shift()!;
-    qv.archiveNew();
-    const w = qv.__archWiz!;
-    Object.assign(w.periods[0], { phaseMode: 'custom', customPhases: periods![0].customPhases });
-    Object.assign(w, { name, lat, lng, periodFlows: {}, design: { ...w.design, arms: plan!.arms } });
-    qv.archWizSaveDo();
-    const { phases } = qv.qvCurLine().intersections[1];
-    return [!!qv.spotLedgerFind(name), ...phases.map(({ k }) => k).sort()];
-  });
-  expect([filed, asked]).toEqual([[true, 'ew_str', 'ns_str'], []]);
 });
 
 test('a night cycle that is too short to cross in is named when it is saved, and in the design that takes it', async ({

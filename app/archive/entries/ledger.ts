@@ -10,7 +10,7 @@ import type { Intersection, Phase } from '../../core/model/line.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { same } from '../../core/model/same.ts';
-import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
+import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { optimisePeriod, solvedDesign } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
@@ -229,31 +229,25 @@ interface LineEffect {
   question: string;
 }
 
-/** `isOwn` tells that the design takes no other junction's place, `phases` what arterials would get. */
+/** `isOwn` tells that the design takes no other junction's place. */
 function effectOf(
   s: SpotDesign,
   previous: ArchiveEntry | null,
   isOwn: boolean,
   res: SpotSolveResult,
-  phases = res.phases,
 ): LineEffect {
   const opened = openedAs(s);
   const junction = opened.name ? opened : s;
   const why = whyOutgrown(junction, previous, s);
   const mayWrite = isTimed(res) && !usesLineTimes(s) && !previous?.standalone;
   const writes = !!why || (mayWrite && (!isOwn || isRetimed(s)));
-  const lines = writes ? linesRetimed(junction, why ? undefined : phases) : [];
+  const lines = writes ? linesRetimed(junction, why ? undefined : res.phases) : [];
   const scheme = writes ? arterialScheme(previous, qvPeriodWindow()) : undefined;
   return { why, writes, question: waveQuestion(s.name.trim(), lines, why, scheme) };
 }
 
 /** Saves the design as that of the junction as a whole; nothing when the user would rather keep what it replaces. */
-function saveWhole(
-  s: SpotDesign,
-  own: ArchiveEntry | null,
-  solved: SpotSolveResult,
-  forLines?: SpotPhase[],
-): ArchiveEntry | null {
+function saveWhole(s: SpotDesign, own: ArchiveEntry | null, solved: SpotSolveResult): ArchiveEntry | null {
   const name = s.name.trim();
   const opened = openedAs(s);
   const nameTaken = whyNameTaken(opened, name, own);
@@ -264,8 +258,7 @@ function saveWhole(
   const named = name === opened.name ? own : qv.qvEntryOf(s);
   const previous = own ?? named;
   const taken = named !== null && named !== own && !isForeign(named);
-  const isOwn = !!own && (!named || named === own);
-  const { why, writes, question } = effectOf(s, previous, isOwn, solved, forLines);
+  const { why, writes, question } = effectOf(s, previous, !!own && (!named || named === own), solved);
   const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
   const isGone = !!s.__entry && !previous;
   if (!mayReplace(name, taken ? loss : '', question, isGone)) {
@@ -291,8 +284,7 @@ function saveWhole(
   if (!previous) for (const place of standingOf(entry)) catchUp(entry, place);
   changed('archive');
   const { written, notes } = followRoads(entry, previous?.plan);
-  const sent = forLines ?? (written ? null : res.phases);
-  const synced = (writes && qv.qvSpotPhasesToLineByName(name, sent, s)) || written;
+  const synced = written || (writes ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0);
   takeSchemes(s, entry);
   if (isFreed) qv.spotShow();
   qv.qvSpotMarkSaved();
@@ -329,11 +321,8 @@ const operations = {
     return structuredClone(design);
   },
 
-  /**
-   * Saves the open design under its name and returns the new entry; nothing when that was refused. `forLines`: phases that
-   * arterials get in place of the design's.
-   */
-  spotLedgerSave(forLines?: SpotPhase[]): ArchiveEntry | null | undefined {
+  /** Saves the open design under its name and returns the new entry; nothing when that was refused. */
+  spotLedgerSave(): ArchiveEntry | null | undefined {
     const s = qv.spotPullParams();
     // Saving needs no right to calculate, and never stores the timing of other lanes.
     qv.spotShow();
@@ -354,7 +343,7 @@ const operations = {
       qv.showToast(`${lost}已不存在，未保存；可用「存为新时段方案」保存当前配时`, 'error');
       return undefined;
     }
-    return saveWhole(s, own, res, forLines);
+    return saveWhole(s, own, res);
   },
 
   /** Who controls the open junction is no part of its timing, which waits to be saved: the entry follows at once. */

@@ -117,7 +117,7 @@ function makeEntry(w: ArchWizState): string[] | null {
     optimisePeriod();
     state.spot = newDesign(w);
     qv.renderSpot();
-    entry = qv.spotLedgerSave(phasesByHand(w, state.spot));
+    entry = qv.spotLedgerSave();
     if (entry) {
       Object.assign(entry, { lat, lng });
       Object.assign(entry.plan!, { lat, lng, roughLL });
