@@ -306,16 +306,30 @@ test('a window that is held up while it reads the work finds what another one wr
       return request;
     };
   }, WORK);
-  const typing = await one.evaluateHandle(() =>
-    setInterval(() => {
-      const { lines } = qv.state;
-      lines.push({ ...structuredClone(lines[0]), id: `${lines.length}`, name: `${lines.length}号路` });
-    }, 100),
-  );
+  const typing = await one.evaluateHandle(() => {
+    // Storing takes long there, and the page answers in between.
+    const { stringify } = JSON;
+    JSON.stringify = (...args: unknown[]) => {
+      const end = performance.now() + 7;
+      while (performance.now() < end);
+      return stringify(...(args as [unknown]));
+    };
+    const { lines } = qv.state;
+    const names = lines.map((line) => line.name);
+    const timer = setInterval(() => {
+      const id = `${names.length}`;
+      names.push(`${id}号路`);
+      lines.push({ ...structuredClone(lines[0]), id, name: `${id}号路` });
+    }, 100);
+    return { names, timer };
+  });
   await two.goto(url);
-  await typing.evaluate((timer) => clearInterval(timer));
-  const names = await atRest(() => lineNames(one));
-  await expect.poll(() => lineNames(two)).toEqual(names);
+  const names = await typing.evaluate(({ names, timer }) => {
+    clearInterval(timer);
+    return names.sort();
+  });
+  for (const page of [two, one, two])
+    await expect.poll(async () => (await lineNames(page)).sort()).toEqual(names);
 });
 
 test('an empty workspace begins with the example arterial in Shanghai', async ({ open }) => {

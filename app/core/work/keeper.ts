@@ -119,17 +119,22 @@ function parts(): Part[] {
   return all;
 }
 
-function mayDiffer(part: Part): boolean {
+/** Whether other records stand in it than when it was last compared. */
+function hasOthers(part: Part): boolean {
   const before = marks.get(part.key);
-  if (!part.marks || !before || (part.list && named.has(part.list))) return true;
-  return before.length !== part.marks.length || part.marks.some((mark, i) => mark !== before[i]);
+  if (!part.marks) return !marks.has(part.key);
+  return before?.length !== part.marks.length || part.marks.some((mark, i) => mark !== before[i]);
 }
+
+const mayDiffer = (part: Part): boolean =>
+  !part.marks || (!!part.list && named.has(part.list)) || hasOthers(part);
 
 /** Tells whether it differs from what is stored. */
 function compare(part: Part, changes: Changes): boolean {
   const text = part.text();
   const differs = text !== stored!.texts.get(part.key);
   if (differs) changes.set(part.key, text);
+  else changes.delete(part.key);
   marks.set(part.key, part.marks);
   return differs;
 }
@@ -150,16 +155,23 @@ function conclude(all: readonly Part[], touched: readonly unknown[], changes: Ch
 
 /** Collects what differs from the stored parts; gives way after each part. `everything` looks into each record. */
 function* differences(changes: Changes, everything = false): Generator<void> {
-  const all = parts();
-  const due = all.filter((part) => (everything && part.list) || mayDiffer(part));
+  let all = parts();
+  let due = all.filter((part) => (everything && part.list) || mayDiffer(part));
   const touched: unknown[] = [];
   const look = (part: Part) => {
     if (compare(part, changes)) touched.push(...(part.records ?? []));
   };
   named.clear();
-  for (const part of due) {
-    look(part);
-    yield;
+  // Records may come while the page answers in between. They are stored with what names them, or another window would take them
+  // for deleted. The last look lets nothing come between.
+  for (let turn = 0; due.length; turn++) {
+    const isLast = turn === 2;
+    for (const part of due) {
+      look(part);
+      if (!isLast) yield;
+    }
+    all = parts();
+    due = isLast ? [] : all.filter(hasOthers);
   }
   const end = performance.now() + SLICE_MS;
   for (; uncheckedParts > 0 && performance.now() < end; uncheckedParts--) {
@@ -177,8 +189,11 @@ function nowStored(changes: Changes, at: number): void {
   stored!.at = at;
 }
 
-/** What another window has written comes in before this one writes, so that neither undoes the other's work. */
-function takeOthers({ texts, at }: Found, changes: Changes): void {
+/**
+ * What another window has written comes in before this one writes, so that neither undoes the other's work. `isLast`: nothing
+ * is compared after this, so that records are looked at that have come since.
+ */
+function takeOthers({ texts, at }: Found, changes: Changes, isLast = false): void {
   const theirs = texts.get('begun') ?? begun;
   if (theirs !== begun && stored!.texts.has('begun')) throw new Emptied('the database has been begun anew');
   begun = theirs;
@@ -192,7 +207,8 @@ function takeOthers({ texts, at }: Found, changes: Changes): void {
   const all = parts();
   const touched: unknown[] = [];
   for (const part of all)
-    if (keys.has(part.key) && compare(part, changes)) touched.push(...(part.records ?? []));
+    if ((keys.has(part.key) || (isLast && hasOthers(part))) && compare(part, changes))
+      touched.push(...(part.records ?? []));
   conclude(all, touched, changes);
   qv.fillParameters();
   const { spot } = state;
@@ -232,7 +248,7 @@ async function keep(): Promise<void> {
     const at = await writeParts(
       changes,
       stored.at,
-      (others) => takeOthers(others, changes),
+      (others) => takeOthers(others, changes, true),
       (time) => {
         handedOver = time;
       },
