@@ -7,6 +7,7 @@ import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
 import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry } from '../app/core/model/archive.ts';
+import { storedParts } from './stored-parts.ts';
 import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -434,6 +435,9 @@ test('edits that were given up in one window come back from no other', async ({ 
 
   // Nobody has given up what is left of a window that was closed.
   await optimise(windows[1], '民生路口');
+  // Windows hear of the design that was stored last: the other one must not come between.
+  await expect.poll(async () => (await storedParts(page)).get('design')).toContain('民生路口');
+  await atRest(async () => [...(await storedParts(page))]);
   await type('人工指定周期', '113');
   await expect.poll(() => shown(windows[2])).toEqual(['红旗路口', 113, 3, 70]);
   await page.close();
