@@ -5,7 +5,7 @@ import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Intersection, Phase, SavedPlan } from '../app/core/model/line.ts';
 import { drivenBand, drivenHour } from './drive.ts';
-import { expect, test, WORK_STATE } from './support.ts';
+import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -379,12 +379,15 @@ test('of many discs on one spot the worst is in sight, and the others from nearb
   const discs = page.locator('#evalSpotMap .los-tag:visible');
   await expect.poll(async () => new Set(await discs.allTextContents())).toEqual(new Set(grades));
   expect(await discs.count()).toBeLessThan(100);
+  const count = () => atRest(() => discs.count());
   const closer = async () => {
+    const before = await count();
     await page.locator('#evalSpotMap').getByTitle('放大').click();
-    return discs.count();
+    // Only one step shows them all: a busy machine needs its time to draw it.
+    await expect.poll(count).not.toBe(before);
+    return count();
   };
-  // Only one step shows them all: a busy machine needs its time to draw it.
-  await expect.poll(closer, { interval: 2500, timeout: 40_000 }).toBeGreaterThan(150);
+  await expect.poll(closer, { timeout: 40_000 }).toBeGreaterThan(150);
 });
 
 test('单点评价 counts, lists and maps the junctions of the city that it names', async ({ open }) => {
