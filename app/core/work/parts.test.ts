@@ -22,3 +22,12 @@ test('parts make the same work again, and plans kept before the histories have b
   read.lines[0].history!.pop();
   expect(read).toEqual({ ...work, spot: undefined });
 });
+
+test('the newest plan of a history is stored anew when its junctions have got other names', () => {
+  const marksOf = (name: string) => {
+    const lines = [{ id: 'a', history: [{ id: 'a1', ts: 1, rows: [{ name }] }] }];
+    const work = { lines, savedPlans: [], spotLedger: [] } as unknown as WorkspacePayload;
+    return partsOf(work).find(({ key }) => key === 'history/a')!.marks;
+  };
+  expect(marksOf('甲路口')).not.toEqual(marksOf('乙路口'));
+});

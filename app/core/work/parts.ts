@@ -62,7 +62,7 @@ export function recordText(record: unknown): string {
 
 const listText = (records: readonly unknown[]): string => `[${records.map(recordText).join(',')}]`;
 
-/** Its snapshots never change, but for the time of the newest. */
+/** Its snapshots never change, but for the newest. */
 const snapshotMark = (snapshot: unknown): unknown =>
   isRecord(snapshot) && snapshot.id ? `${snapshot.id} ${snapshot.ts}` : snapshot;
 
@@ -81,7 +81,7 @@ function historyParts(work: WorkspacePayload): Part[] {
   return work.lines.flatMap((line) => {
     const { id, history } = line;
     if (!history) return [];
-    const marks = history.map(snapshotMark);
+    const marks = [...history.map(snapshotMark), history.at(-1)];
     return { key: HISTORY + id, records: [line], marks, text: () => JSON.stringify(history) };
   });
 }

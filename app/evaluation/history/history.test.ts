@@ -97,6 +97,10 @@ test('an unchanged plan takes the new time when it is solved or saved again, a b
     expect.objectContaining({ id: first.id, ts: 20_000 }),
   ]);
   expect(withSnapshot([first], shot(100, 20_000, 'edit', '载入方案前'))).toEqual([first]);
+  // A line that is turned round knows its plan by the names of its ends.
+  const renamed = shot(100, 20_000, 'edit', '路口参数修改');
+  renamed.rows[0].name = '新名路口';
+  expect(withSnapshot([first], renamed)).toEqual([{ ...first, rows: renamed.rows }]);
   const former = shot(100, 10_000, 'edit', FORMER);
   const saved = { tag: 'opt', note: '保存方案' } as const;
   expect(withSnapshot([former], shot(100, 20_000, saved.tag, saved.note))).toMatchObject([saved]);

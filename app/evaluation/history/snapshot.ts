@@ -253,8 +253,8 @@ function trimmed(history: readonly HistorySnapshot[]): HistorySnapshot[] {
 }
 
 /**
- * The history with a snapshot more. An unchanged plan that is optimised or saved again takes the new time, and what else is known
- * of it now; an edit leaves it as it is.
+ * The history with a snapshot more. An unchanged plan takes what else is known of it now, as the names of its junctions; the new
+ * time only where it is optimised or saved again.
  */
 export function withSnapshot(
   history: readonly HistorySnapshot[],
@@ -265,11 +265,12 @@ export function withSnapshot(
   if (force || !newest) return trimmed([...history, snapshot]);
   const earlier = history.slice(0, -1);
   if (contentOf(newest) === contentOf(snapshot)) {
-    if (snapshot.tag !== 'opt') return [...history];
+    const isEdit = snapshot.tag !== 'opt';
+    const { ts, at } = isEdit ? newest : snapshot;
     // 配置向导 saves what its line already runs on trial: that is the saved plan then.
-    const { tag, note } = newest.note === FORMER ? snapshot : newest;
+    const { tag, note } = newest.note === FORMER && !isEdit ? snapshot : newest;
     const { id } = newest;
-    return [...earlier, { ...snapshot, id, tag, note }];
+    return [...earlier, { ...snapshot, id, ts, at, tag, note }];
   }
   // A newest one from the future was made by a clock that was wrong, and is no part of this burst.
   const since = snapshot.ts - newest.ts;
