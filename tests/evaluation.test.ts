@@ -313,6 +313,24 @@ test('the history has the plans of the wizard, what ran before them, and what th
     qv.spotToLineSync();
   });
   expect(await notes()).toEqual(['修改前的方案']);
+
+  // A save of 编辑 that also moves the junction, while the user looks at another arterial.
+  const coordinated = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    const entry = qv.qvEntryOf(line.intersections[2])!;
+    Object.assign(entry.plan!, { ctrlMode: 'standalone' });
+    line.history = [];
+    const other = { ...structuredClone(line), id: 'other', name: '民生路', intersections: [] };
+    qv.state.lines.push(other);
+    qv.selectLine(other.id);
+    globalThis.confirm = () => true;
+    qv.archiveEditWizard(entry.id);
+    qv.archWizPickSync(entry.lat!, entry.lng! + 0.001);
+    qv.archWizLaneSet('E', 1, 'sat', '1000');
+    qv.archWizFinalAsk();
+    return (line.history as { coord: boolean }[]).map(({ coord }) => coord);
+  });
+  expect(coordinated).not.toContain(false);
 });
 
 test('what was refused leaves nothing in the history', async ({ open }) => {

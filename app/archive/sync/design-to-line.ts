@@ -1,6 +1,13 @@
 /** Writes the timing of single-intersection designs into the arterial junctions of the same name. */
 
-import { bandStat, MAX_CYCLE, phaseTime, qvScaleTimesToC, sameTimes } from '../../core/engine/index.ts';
+import {
+  bandStat,
+  MAX_CYCLE,
+  phaseTime,
+  qvScaleTimesToC,
+  sameTimes,
+  solutionFits,
+} from '../../core/engine/index.ts';
 import { renumbering } from '../../core/junction/approaches.ts';
 import { openPhases } from '../../core/junction/open-turns.ts';
 import { type GivenPhase, isForPeople, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
@@ -40,8 +47,9 @@ export function retimes(it: Intersection, given: readonly SpotPhase[]): boolean 
 /** The committed overlap belongs to the phases that go. Those that are there already stay, with their order and overlap. */
 function writePhases(it: Intersection, line: Line, given: readonly SpotPhase[]): void {
   if (!retimes(it, given)) return;
-  // An arterial that is still being put together has run nothing yet.
-  if (line.solutionAt) tolerate('qvHistFormer', () => qv.qvHistFormer(line));
+  // An arterial that is still being put together has run nothing yet. Where the same save has moved the junction, nobody has
+  // solved it since, and it would pass for one without coordination.
+  if (line.solutionAt && solutionFits(line)) tolerate('qvHistFormer', () => qv.qvHistFormer(line));
   it.phases = phasesForLine(given);
   autoCoordFlags(it, line);
   delete it.overlapArrangement;
