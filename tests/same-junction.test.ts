@@ -1,4 +1,5 @@
 /** One junction has one name and one archive entry, wherever it stands; a stranger of its name keeps its own. */
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
@@ -476,4 +477,29 @@ test('an arterial that a double click begins in a county town takes the junction
     return qv.state.spotLedger.map(({ name, linePhases }) => linePhases && name);
   });
   expect(entries).toEqual(timed);
+});
+
+test('a junction that an arterial has taken over without a place gets that of its entry, whatever its name', async ({
+  open,
+}) => {
+  const [lat, lng] = [32.0162, 120.8646];
+  const junctions = ['人民路口', '路口3'].map((name) => ({ ...CROSSING, name, lat, lng, unplaced: true }));
+  const spotLedger = junctions.map(({ name }) => {
+    const plan = { ...spotDefault(), lat, lng, roughLL: `${lat.toFixed(6)}, ${lng.toFixed(6)}` };
+    return { id: name, name, city: '南通市', lat, lng, plan };
+  });
+  const line = { ...LINE, id: 'picked', city: '南通市', intersections: junctions };
+  const { page } = await open({ work: { city: '南通市', lines: [line], spotLedger } });
+  const places = await page.evaluate(() => {
+    for (const [i, { id }] of [...qv.state.spotLedger].entries()) {
+      qv.archiveEditWizard(id);
+      qv.archWizPickSync(32.533, 120.467 + i / 200);
+      qv.archWizSaveDo();
+    }
+    return qv.state.lines[0].intersections.map((it) => [qv.qvEntryOf(it)?.id, it.lng]);
+  });
+  expect(places).toEqual([
+    ['人民路口', 120.467],
+    ['路口3', 120.472],
+  ]);
 });

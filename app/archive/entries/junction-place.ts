@@ -75,14 +75,14 @@ export function placeJunctions(before: NamedPlace, entry: ArchiveEntry): number 
   const [lat, lng] = place;
   const isThere = (record: NamedPlace): boolean => qvFmtLL(record.lat, record.lng) === qvFmtLL(lat, lng);
   const goes = (it: Intersection): boolean => !isThere(before) && isAt(it, before);
+  // An entry that nobody had placed has no former place that others could leave with it.
+  const mayStay = (it: Intersection): boolean =>
+    !knownPlaceOf(before) || (!goes(it) && isSamePlace(it, { lat, lng }));
   // A place that nobody has changed is still the program's.
-  const stays = (it: Intersection): boolean =>
-    isThere(it) || (!it.unplaced && !goes(it) && isSamePlace(it, { lat, lng }));
-  // Where nobody had placed the entry, it has no former place that arterials could leave with it.
-  const from = knownPlaceOf(before) ? before : {};
+  const stays = (it: Intersection): boolean => isThere(it) || (!it.unplaced && mayStay(it));
   const moved: string[] = [];
   for (const line of state.lines) {
-    const it = junctionOf(line, from, entry);
+    const it = junctionOf(line, before, entry);
     if (!it || stays(it) || (entryOfJunction(state.spotLedger, it) ?? entry) !== entry) continue;
     qv.qvJunctionMoved(it, line, lat, lng);
     moved.push(`「${line.name}」`);
