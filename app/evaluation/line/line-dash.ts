@@ -60,7 +60,7 @@ function solvedKpis(e: SolvedEval, now: WaveNow): Markup {
     e.cur.bandRatio.toFixed(0),
     '%',
     e.ended ? ENDED : SIDE[e.dir] + (note && ` · ${note}`),
-  )}${kpiCard('绿灯利用率', e.cur.gu.toFixed(0), '%', e.ended ? ENDED : `绿波带 ÷ 协调相位绿灯 ${e.gAvg.toFixed(0)}s`)}${kpiCard('干线通行效率', e.cur.eff.toFixed(0), '%', e.ended ? ENDED : '协调后 ÷ 自由流行程时间')}`;
+  )}${kpiCard('绿灯利用率', e.cur.gu.toFixed(0), '%', e.ended ? ENDED : `绿波带 ÷ 协调相位绿灯 ${e.gAvg.toFixed(0)}s`)}${kpiCard('干线通行效率', e.cur.eff.toFixed(0), '%', e.ended ? ENDED : '自由流 ÷ 协调后行程时间')}`;
 }
 
 function unsolvedKpis({ L, n, C, win }: UnsolvedEval): Markup {
