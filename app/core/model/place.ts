@@ -1,4 +1,4 @@
-/** A point on the map, in degrees. */
+/** A point on the map, in degrees. These are 高德's coordinates, which lie some 500 m off satellite positions. */
 export type LatLng = [lat: number, lng: number];
 
 /** The city scope that means all cities. It is a way of looking, and no record lies in it. */
