@@ -37,6 +37,9 @@ async function test(name, args, how) {
     const unloaded = testResults.filter((f) => f.status === 'failed' && !f.assertionResults.length);
     total.failed += numFailedTests + unloaded.length;
     total.skipped += numPendingTests;
+    for (const { status, fullName, failureMessages } of testResults.flatMap((f) => f.assertionResults))
+      if (status === 'passed' && failureMessages.length)
+        console.log(`Passed only at its second try: ${fullName}\n${failureMessages[0]}`);
   }
   return succeeded ? [] : [`${name} tests`];
 }
