@@ -77,6 +77,13 @@ const SYSTEM = {
   },
 };
 
+const mayInstall = () => process.getuid?.() === 0 && existsSync('/etc/debian_version');
+const apt = (...args) =>
+  spawnSync('apt-get', args, {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  });
+
 /** Installs the named parts where the system allows it; gives the labels of those that are still missing. */
 export async function ensureSystem(...names) {
   const missing = async () => {
@@ -85,18 +92,22 @@ export async function ensureSystem(...names) {
   };
   const wanted = await missing();
   if (!wanted.length) return [];
-  if (process.getuid?.() === 0 && existsSync('/etc/debian_version')) {
+  if (mayInstall()) {
     const packages = wanted.flatMap((part) => part.debian);
     console.log(`Installing ${packages.join(', ')} …`);
-    const apt = (...args) =>
-      spawnSync('apt-get', args, {
-        stdio: ['ignore', 'ignore', 'inherit'],
-        env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-      });
     apt('update');
     apt('install', '-y', '--no-install-recommends', ...packages);
   }
   return (await missing()).map((part) => part.label);
+}
+
+/** Installs what makes the browser tests a third faster (see `tests/support.ts`) where it can be had; they don't need it. */
+export function offerHeadlessShell() {
+  const name = 'chromium-headless-shell';
+  if (!mayInstall() || !works(name, '--version').error || works('apt-cache', 'show', name).status !== 0)
+    return;
+  console.log(`Installing ${name} …`);
+  apt('install', '-y', '--no-install-recommends', '--no-remove', name);
 }
 
 /** Path of the script behind a package's command, so that Node runs it on every system alike. */

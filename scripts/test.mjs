@@ -7,11 +7,12 @@ import { root } from './build.mjs';
 import { fail } from './fail.mjs';
 import { fetchNode } from './node-releases.mjs';
 import { check, run } from './run.mjs';
-import { ensurePackages, ensureSystem } from './setup.mjs';
+import { ensurePackages, ensureSystem, offerHeadlessShell } from './setup.mjs';
 
 ensurePackages();
 const missing = await ensureSystem('browser', 'fonts', 'display');
 if (missing.length) fail(`The tests need ${missing.join(', ')}. Please install what is missing.`);
+offerHeadlessShell();
 
 const words = process.argv.slice(2);
 const BROWSER = ['--config', 'tests/vitest.config.ts'];

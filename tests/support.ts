@@ -11,9 +11,9 @@
  * Each `open` starts a server with its own user folder and a free port, so that tests never meet. When the test
  * ends, every console error, uncaught exception and entry of `qv.failures` that it did not allow fails it.
  */
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import { test as base, expect } from 'vitest';
@@ -241,6 +241,12 @@ export async function atRest<T>(read: () => Promise<T>): Promise<T> {
   }
 }
 
+/** Debian's Chromium for pages alone: it draws the same ones without the windows, and takes a third less time. */
+function findHeadlessShell(): string | undefined {
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  return folders.map((folder) => join(folder, 'chromium-headless-shell')).find((path) => existsSync(path));
+}
+
 /** Some browsers never finish closing; they end with the process that started them. */
 const CLOSING_MS = 20_000;
 
@@ -256,7 +262,7 @@ export const test = base.extend<{ browser: Browser; open: (options?: OpenOptions
   browser: [
     // biome-ignore lint/correctness/noEmptyPattern: vitest reads the wanted fixtures from the pattern
     async ({}, use) => {
-      const executablePath = findBrowser();
+      const executablePath = findHeadlessShell() ?? findBrowser();
       if (!executablePath) throw new Error('no Chromium, Chrome or Edge found; `npm test` installs one');
       // Users see scroll bars. Without a UTF-8 locale the browser drops the Chinese names of saved files.
       const env = { ...process.env, LC_ALL: 'C.UTF-8' } as Record<string, string>;
