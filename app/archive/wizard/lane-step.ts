@@ -39,6 +39,7 @@ import {
   currentPeriod,
   designIn,
   dropOwnPhases,
+  enterFlows,
   inEveryPeriod,
   laneCount,
   laneFlows,
@@ -172,7 +173,7 @@ const operations = {
       else if (field === 'sat') lane.sat = Math.max(LEAST, Math.round(num(entered)) || USUAL_TIMING.satFlow);
       else {
         const flows = laneFlows(w, w.curPeriod, ref).with(i, Math.max(0, Math.round(num(entered))));
-        w.periodFlows[w.curPeriod] = { ...w.periodFlows[w.curPeriod], [ref]: flows };
+        enterFlows(w, w.curPeriod, { [ref]: flows });
       }
     });
   },

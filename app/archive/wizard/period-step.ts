@@ -21,6 +21,7 @@ import { editWizard, openWizard } from './open-wizard.ts';
 import {
   addWizPeriod,
   armTotal,
+  enterFlows,
   laneFlows,
   namesBeside,
   periodById,
@@ -188,7 +189,7 @@ const operations = {
       const lanes = spotArmRef(w.design, ref)?.lanes;
       if (!lanes?.length) return;
       const flows = spreadTotal(lanes, laneFlows(w, id, ref), total, isClosedIn(w, ref));
-      w.periodFlows[id] = { ...w.periodFlows[id], [ref]: flows };
+      enterFlows(w, id, { [ref]: flows });
     });
   },
 

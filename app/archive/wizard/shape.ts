@@ -21,7 +21,7 @@ import { closeRoadKnowing } from '../periods/lane-flows.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { arterialKnowing } from '../sync/catch-up.ts';
 import { movesIn } from './present-periods.ts';
-import { designIn, dropOwnPhases, inEveryPeriod, laneFlows } from './wizard-periods.ts';
+import { designIn, dropOwnPhases, inEveryPeriod, isUntyped, laneFlows, OWN } from './wizard-periods.ts';
 import { type ArchWizState, lanesOf, type OwnPhases } from './wizard-state.ts';
 
 /** The approaches that a shape begins with. */
@@ -32,9 +32,6 @@ export const usualArms = (shape: SpotShape): SpotDesign['arms'] =>
       return [dir, { ...arm, lanes: arm.lanes.map((lane) => ({ ...lane, taper: 0 })) }];
     }),
   ) as SpotDesign['arms'];
-
-/** Stands beside the periods for the flows that the lanes have themselves. */
-const OWN = '';
 
 function trafficOf(w: ArchWizState): Traffic<OwnPhases> {
   const { arms } = w.design;
@@ -104,7 +101,7 @@ function closeRoads(w: ArchWizState): string {
   const { design, type } = w;
   if (type === 'custom') return '';
   const closed = w.periods.map((p) => {
-    const s = { ...designIn(w, p.id), __archCustomPhases: phasesOfPeriod(p) };
+    const s = { ...designIn(w, isUntyped(w, p.id) ? OWN : p.id), __archCustomPhases: phasesOfPeriod(p) };
     const entered = spotArmsOf(type).map((dir) => [dir, movesIn(w, p, dir)] as const);
     return { p, gone: closeRoadKnowing(s, entered), flows: lanesOf(s) };
   });

@@ -17,6 +17,7 @@ import { timesProblem } from '../periods/times.ts';
 import {
   type ArchWizPeriod,
   type ArchWizState,
+  type ArmLaneFlows,
   archWizPeriodSeq,
   lanesOf,
   newWizPeriod,
@@ -26,10 +27,34 @@ export const periodById = (w: ArchWizState, id: string | null): ArchWizPeriod | 
   w.periods.find((p) => p.id === id);
 export const currentPeriod = (w: ArchWizState): ArchWizPeriod => periodById(w, w.curPeriod) ?? w.periods[0];
 
+/** Stands beside the periods for the flows that the lanes have themselves. */
+export const OWN = '';
+
+export const isUntyped = (w: ArchWizState, id: string): boolean => !!w.proposed?.includes(id);
+const isPeak = (p?: ArchWizPeriod): boolean => !!p && (p.isPeak || /(^|[^非])高峰/.test(p.name));
+
+/**
+ * Whose flows a period has. One that nobody has typed has those of the lanes themselves. For a cross these run at a short cycle,
+ * but other shapes begin with more than most of them carry: there, it is no busier than the busiest that somebody has typed, and
+ * a peak takes only another peak's traffic over.
+ */
+function sourceOf(w: ArchWizState, id: string): string {
+  if (!isUntyped(w, id)) return id;
+  if (w.design.type === 'cross') return OWN;
+  const isOfPeak = isPeak(periodById(w, id));
+  const [busiest] = w.periods
+    .filter((p) => !isUntyped(w, p.id) && (isPeak(p) || !isOfPeak))
+    .map((p) => ({ id: p.id, total: periodTotal(w, p.id) }))
+    .filter(({ total }) => total > 0)
+    .toSorted((a, b) => b.total - a.total);
+  return busiest && busiest.total < periodTotal(w, OWN) ? busiest.id : OWN;
+}
+
 /** The flow of every lane in a period. What the period doesn't say, the lane itself says. */
 export function laneFlows(w: ArchWizState, id: string, ref: ArmRef): number[] {
   const lanes = spotArmRef(w.design, ref)?.lanes ?? [];
-  return lanes.map((lane, i) => num(w.periodFlows[id]?.[ref]?.[i], num(lane.q)));
+  const flows = w.periodFlows[sourceOf(w, id)]?.[ref];
+  return lanes.map((lane, i) => num(flows?.[i], num(lane.q)));
 }
 export const armTotal = (w: ArchWizState, id: string, ref: ArmRef): number => sum(laneFlows(w, id, ref));
 export const periodTotal = (w: ArchWizState, id: string): number =>
@@ -153,6 +178,12 @@ export function spreadTotal(
   return spread;
 }
 
+/** Takes the flows that somebody has entered for approaches. */
+export function enterFlows(w: ArchWizState, id: string, flows: ArmLaneFlows): void {
+  w.periodFlows[id] = { ...w.periodFlows[id], ...lanesOf(designIn(w, id)), ...flows };
+  w.proposed = w.proposed?.filter((own) => own !== id);
+}
+
 /** Changes the flow lists of an approach in all periods. */
 export function inEveryPeriod(
   w: ArchWizState,
@@ -173,6 +204,7 @@ export const namesBeside = (w: ArchWizState, id?: string): Set<string> =>
 function copyTraffic(w: ArchWizState, from: string, to: string): void {
   w.periodFlows[to] = structuredClone({ ...w.periodFlows[from], ...lanesOf(designIn(w, from)) });
   if (w.roads) copyLost(w.roads, from, to);
+  if (isUntyped(w, from)) w.proposed!.push(to);
 }
 
 /** Adds a period with the flows of the current one and makes it current. */
@@ -189,19 +221,27 @@ export function removeWizPeriod(w: ArchWizState, id: string): boolean {
   if (w.periods.length < 2) return false;
   const question = `时段「${periodById(w, id)?.name}」已有流量，确定删除吗？`;
   if (periodTotal(w, id) > 0 && !confirm(question)) return true;
-  w.periods = w.periods.filter((p) => p.id !== id);
+  const left = w.periods.filter((p) => p.id !== id);
+  const taken = left
+    .filter((p) => sourceOf(w, p.id) === id)
+    .map((p) => ({ p, flows: lanesOf(designIn(w, p.id)) }));
+  w.periods = left;
   delete w.periodFlows[id];
   if (w.curPeriod === id) w.curPeriod = w.periods[0].id;
   if (w.openPeriod === id) w.openPeriod = w.curPeriod;
+  // What others have from it counts as entered for them, unless there is another one to follow.
+  for (const { p, flows } of taken.filter((own) => sourceOf(w, own.p.id) === OWN)) enterFlows(w, p.id, flows);
   return true;
 }
 
 /** One period for the whole day, with the flows of the current one. */
 export function wholeDay(w: ArchWizState): void {
+  const isEntered = sourceOf(w, w.curPeriod) !== OWN;
   addWizPeriod(w, '全天', '00:00', '23:59');
   const period = currentPeriod(w);
   w.periods = [{ ...period, name: '全天' }];
   w.periodFlows = { [period.id]: w.periodFlows[period.id] };
+  if (isEntered) w.proposed = [];
 }
 
 /** Fills the gaps of the day with copies of a period; tells how many. */

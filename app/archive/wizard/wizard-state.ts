@@ -23,13 +23,15 @@ import { isUsed, tiePlans } from '../sync/filed-plans.ts';
 import { takeSettings } from '../sync/period-write-back.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
-type ArmLaneFlows = Record<ArmRef, number[]>;
+export type ArmLaneFlows = Record<ArmRef, number[]>;
 
 export interface ArchWizPeriod extends ArchivePeriod {
   id: string;
   start: string;
   end: string;
   customPhases: { k: string; dir?: string; time: number }[];
+  /** It began as a peak, whatever it is called by now. */
+  isPeak?: boolean;
   /** The period whose plan fills this gap of the day. */
   refFrom?: string;
   /** The archive's period that this one was, or was copied from, with its plan and its flows as they are stored. */
@@ -82,6 +84,8 @@ export interface ArchWizState extends ArchWizInfo {
   /** By what the entry's periods are known, as it was last seen. */
   knew?: string[];
   periodFlows: Record<string, ArmLaneFlows>;
+  /** The periods of a new junction, by their ids, for which nobody has typed any flows. */
+  proposed?: string[];
   curPeriod: string;
   /** The period that the fourth step shows in full. */
   openPeriod: string | null;
@@ -111,7 +115,11 @@ export const ARCH_PERIODS = [
 ] as const;
 
 const defaultPeriods = (): ArchWizPeriod[] =>
-  ARCH_PERIODS.map(({ name, start, end, days }) => ({ ...newWizPeriod(name, start, end), days }));
+  ARCH_PERIODS.map(({ name, start, end, days }) => ({
+    ...newWizPeriod(name, start, end),
+    days,
+    isPeak: days === 'workday',
+  }));
 
 const FRESH = { step: 1, geoName: '', geoAt: null, geoSeq: 0, lastAutoName: '', openPeriod: null } as const;
 
@@ -132,6 +140,7 @@ export function newWizard(prov: string, city: string): ArchWizState {
     nameManual: false,
     periods,
     periodFlows: Object.fromEntries(periods.map(({ id }) => [id, lanesOf(design)])),
+    proposed: periods.map(({ id }) => id),
     curPeriod: periods[0].id,
   };
 }

@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { removeApproach } from '../../core/junction/approaches.ts';
-import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
+import { normaliseDesign, spotArmsOf, spotDefault } from '../../core/junction/design.ts';
 import { knownPlaceOf, placeRoughly } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
@@ -11,15 +11,26 @@ import { newPeriod } from '../periods/periods.ts';
 import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
 import { editCommon, takeLanes } from '../sync/period-write-back.ts';
 import * as laneStep from './lane-step.ts';
-import { setWizard } from './open-wizard.ts';
+import { editWizard, setWizard } from './open-wizard.ts';
+import * as periodStep from './period-step.ts';
 import { followEntry, haveParted } from './present-entry.ts';
 import { takeShape } from './shape.ts';
-import { addWizPeriod, armTotal, fillGaps, inEveryPeriod, spreadTotal, wholeDay } from './wizard-periods.ts';
+import {
+  addWizPeriod,
+  armTotal,
+  fillGaps,
+  inEveryPeriod,
+  periodTotal,
+  removeWizPeriod,
+  spreadTotal,
+  wholeDay,
+} from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import { newWizard, wizardOf } from './wizard-state.ts';
 
 laneStep.install();
-define({ archWizRender: () => undefined });
+periodStep.install();
+define({ archWizRender: () => undefined, spotWizMakeArm: () => spotDefault().arms.N });
 
 const period = (times: string, days: ArchivePeriod['days'] = 'all'): ArchivePeriod => {
   const [start, end] = times.split('-');
@@ -45,6 +56,46 @@ test.each([
 ] as const)('what periods leave uncovered: %s', (_, periods, gaps) => {
   const found = coverageOf(periods).gaps.map(({ key, start, end }) => `${key} ${start}-${end}`);
   expect(found.join(' ')).toBe(gaps);
+});
+
+test('at a new T, traffic that nobody has typed never outweighs what somebody has', () => {
+  vi.stubGlobal('confirm', () => true);
+  const w = newWizard('上海市', '上海市');
+  setWizard(w);
+  const untouched = newWizard('上海市', '上海市');
+  const draw = (type: typeof w.type) => {
+    for (const drawn of [w, untouched]) takeShape(Object.assign(drawn, { type }));
+  };
+  const totals = () => w.periods.map(({ id }) => periodTotal(w, id));
+  const begun = () => periodTotal(untouched, untouched.curPeriod);
+  const enter = (period: number, pcu: number) => {
+    for (const dir of spotArmsOf(w.type)) qv.archWizPeriodArmSet(w.periods[period].id, dir, `${pcu}`);
+  };
+  draw('T_north');
+  // 早高峰, 平峰, 晚高峰 and 夜间: the peaks follow no other period.
+  enter(1, 100);
+  expect(totals()).toEqual([begun(), 300, begun(), 300]);
+  enter(0, 20);
+  expect(totals()).toEqual([60, 300, 60, 300]);
+  enter(0, 200);
+  expect(totals()).toEqual([600, 300, 600, 600]);
+  enter(0, 900);
+  expect(totals()).toEqual([2700, 300, begun(), begun()]);
+  enter(0, 0);
+  expect(totals()).toEqual([0, 300, begun(), 300]);
+  enter(0, 200);
+
+  draw('cross');
+  expect(totals().slice(2)).toEqual([begun(), begun()]);
+  draw('T_north');
+  expect(totals()).toEqual([600, 300, 600, 600]);
+  // What has come from a period that is gone stays.
+  w.periods[0].name = '上班';
+  editWizard(() => removeWizPeriod(w, w.periods[0].id));
+  expect(totals()).toEqual([300, 600, 600]);
+  w.curPeriod = w.periods[2].id;
+  editWizard(wholeDay);
+  expect(totals()).toEqual([600]);
 });
 
 test('the gaps of a usual day are filled, and each period has a scheme of its own', () => {
@@ -186,7 +237,6 @@ test('what has changed elsewhere while the wizard was open stays, but for what t
 });
 
 test('roads that are closed and opened again cost no period its traffic, whatever was entered meanwhile', () => {
-  define({ spotWizMakeArm: () => spotDefault().arms.N });
   const entry = stored();
   entry.plan!.arms.N.lanes[3].t = 'sr';
   const w = wizardOf(entry, '单点优化');
@@ -202,6 +252,19 @@ test('roads that are closed and opened again cost no period its traffic, whateve
   }
   expect(fromNorth()).toEqual([peak + 60, night, ...Array(3).fill(peak + 30)]);
   expect(w.design.arms.N.lanes.map(({ t }) => t)).toEqual(['left', 'straight', 'straight', 'sr']);
+});
+
+test('a road that comes back brings the traffic that a period has had, also where that was typed for another one', () => {
+  const w = newWizard('上海市', '上海市');
+  setWizard(w);
+  const draw = (type: typeof w.type) => takeShape(Object.assign(w, { type }));
+  draw('ring');
+  for (const dir of spotArmsOf('ring')) qv.archWizPeriodArmSet(w.periods[0].id, dir, '200');
+  draw('T_north');
+  w.curPeriod = w.periods[1].id;
+  editWizard(wholeDay);
+  draw('ring');
+  expect(spotArmsOf('ring').map((dir) => armTotal(w, w.curPeriod, dir))).toEqual([200, 200, 200, 200]);
 });
 
 test('a road that goes takes no more from a shared lane than was entered for it', () => {
