@@ -67,7 +67,7 @@ test.each([
   ['has gone back', false],
   ['is gone', true],
 ])(
-  'the city and the times are as the user left them when local storage %s',
+  'the city, the times and an unsaved junction are as the user left them when local storage %s',
   async (_how, isDropped) => {
     const { address } = await startHost();
     const first = await openBrowser(address);
@@ -81,6 +81,9 @@ test.each([
       qv.onCityChange('福州市');
       qv.state.spotLedger[0].plan!.yellow = 2;
       dispatchEvent(new KeyboardEvent('keyup'));
+      qv.archiveNew();
+      qv.archWizStep(3);
+      qv.archWizLaneSet('N', 0, 'q', '333');
     });
     const stored = async () => [...(await storedParts(page)).values()].join();
     await expect.poll(stored).toMatch(/"yellow":2\b/);
@@ -91,6 +94,9 @@ test.each([
     const next = await openBrowser(address);
     const seen = () => next.page.evaluate(() => [qv.state.city, qv.state.spotLedger[0]?.plan?.yellow]);
     await expect.poll(seen).toEqual(['福州市', 2]);
+    await next.page.evaluate(() => qv.archiveNew());
+    await next.page.getByRole('button', { name: '继续填写' }).dispatchEvent('click');
+    expect(await next.page.getByLabel('北进口第1车道流量').inputValue()).toBe('333');
   },
   90_000,
 );

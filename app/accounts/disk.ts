@@ -1,7 +1,7 @@
 /**
- * The records of the accounts, and of what the data service is known to hold of them. All go to disk in one write, so
- * that after a crash none is older than the others. Local storage has a copy, which can be read at once and tells the
- * other windows; the browser brings that to disk minutes later.
+ * The records of the accounts, of what the data service is known to hold of them, and of junctions that the archive's
+ * wizard has not saved. All go to disk in one write, so that after a crash none is older than the others. Local storage has
+ * a copy, which can be read at once and tells the other windows; the browser brings that to disk minutes later.
  */
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
 import { after } from '../core/kit/time.ts';

@@ -1,30 +1,32 @@
 /** What has been entered in the wizard outlives the end of the page: a crash must not cost the work of five steps. */
-import { readKept } from '../../core/kit/kept.ts';
+import { diskRecord } from '../../accounts/disk.ts';
 import { html } from '../../core/kit/markup.ts';
 import { qv, tolerate } from '../../core/kit/registry.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
 /** Each entry of each user has its own, or another wizard, opened first, would cost the work after all. */
-const placeOf = (editId = ''): string =>
-  `quilvane_v2_archive_wizard|${qv.qvCurrentUser()?.username}|${editId}`;
+const recordOf = (editId = '') =>
+  diskRecord(`quilvane_v2_archive_wizard|${qv.qvCurrentUser()?.username}|${editId}`);
 
+/** One that can't be read counts as none, and has no step. */
+function readDraft(editId?: string): Partial<ArchWizState> {
+  const text = recordOf(editId).read();
+  const draft: unknown = text && tolerate('archWizDraft', () => JSON.parse(text));
+  return { ...(draft as object | null) };
+}
+
+/** Emptied, not removed: the disk keeps what local storage lacks, and gives it back. */
 export function dropDraft(editId?: string): void {
-  const place = placeOf(editId);
-  tolerate(place, () => localStorage.removeItem(place));
+  const record = recordOf(editId);
+  if (record.read()) record.write('');
 }
 
-export function keepDraft({ hint, ...wizard }: ArchWizState): void {
-  try {
-    localStorage.setItem(placeOf(wizard.editId), JSON.stringify(wizard));
-  } catch {
-    // Storage is full: an older copy would be worse than none.
-    dropDraft(wizard.editId);
-  }
-}
+export const keepDraft = ({ hint, ...wizard }: ArchWizState): void =>
+  recordOf(wizard.editId).write(JSON.stringify(wizard));
 
 /** An entry has become one with another: what was left unsaved of it goes on with that. */
 export function moveDraft(from: string, to: string): void {
-  const draft = readKept(placeOf(from)) as Partial<ArchWizState>;
+  const draft = readDraft(from);
   if (!draft.step) return;
   dropDraft(from);
   keepDraft({ ...(draft as ArchWizState), editId: to });
@@ -32,7 +34,7 @@ export function moveDraft(from: string, to: string): void {
 
 /** Opens a wizard, or what the user has left unsaved in an earlier one. Without an answer nothing opens, and that stays. */
 export function openOrGoOn(w: ArchWizState, open: (w: ArchWizState, left: boolean) => void): void {
-  const draft = readKept(placeOf(w.editId)) as Partial<ArchWizState>;
+  const draft = readDraft(w.editId);
   if (!draft.step) {
     open(w, false);
     return;
