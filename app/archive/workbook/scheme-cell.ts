@@ -1,6 +1,6 @@
 /**
  * The time-of-day plans of an entry in one cell: 早高峰|07:00-09:00|workday|C=140 / 平峰|… Those for chosen days name them
- * behind it: 国庆|08:00-20:00|custom|C=90|2026-10-01~2026-10-07.
+ * behind it: 国庆|08:00-20:00|custom|C=90|2026-10-01~2026-10-07. Users also begin a new line for each.
  */
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { MOST_SECONDS } from '../../core/model/limits.ts';
@@ -20,8 +20,12 @@ function datesText({ dates, days, startDate = '', endDate = '' }: TimingScheme):
   return days === 'custom' ? `${startDate}~${endDate}` : NO_DAY;
 }
 
+/** Workbooks may spell a carriage return out. */
+const LINE_BREAKS = /(?:_x000D_)?[\r\n]+/g;
+
 /** The marks between fields and between schemes would divide a name. */
-const nameText = (name: string): string => name.replaceAll('|', '｜').replaceAll('/', '／');
+const nameText = (name: string): string =>
+  name.replaceAll('|', '｜').replaceAll('/', '／').replace(LINE_BREAKS, ' ');
 /** Old entries may hold anything. */
 const timeText = (time: string, field: 'start' | 'end'): string => (timeOfDay(time, field) ? time : '');
 
@@ -77,16 +81,27 @@ function daysIn(name: string, days = '', dates = ''): Partial<TimingScheme> {
 
 /** Times, cycles or dates that stand for a whole plan; a spreadsheet program stores a date as a number. */
 const UNNAMED = /\d[:：.]\d|=|^[\d\s年月日-]+$/;
+/** Behind a cycle, only its unit says nothing more. */
+const MORE = /C\s*=\s*\d[\d.\s()（）s秒]*[^\d.\s()（）s秒]/i;
 
 /** Null for an empty cell. */
 export function archParseSchemes(text: string, now = Date.now()): TimingScheme[] | null {
-  const pieces = text.split('/').filter((piece) => piece.trim());
+  const hasLines = /[\r\n]/.test(text.trim());
+  const pieces = text
+    .replace(LINE_BREAKS, '/')
+    .split('/')
+    .filter((piece) => piece.trim());
   const first = Math.floor(Math.random() * 100_000);
   const plans = pieces.map((piece, i): TimingScheme => {
-    if (!piece.includes('|') && UNNAMED.test(piece))
+    // A line of its own may also be a heading or a note.
+    if (!piece.includes('|') && (hasLines || UNNAMED.test(piece)))
       throw new Error(`时间计划「${piece.trim()}」无法识别，应写作 早高峰|07:00-09:00|workday|C=90`);
-    const [label, window, days, cycle, dates] = piece.split('|').map((field) => field.trim());
+    const fields = piece.replace(/[；;，,、。\s]+$/, '').split('|');
+    const [label, window, days, cycle = '', dates, ...more] = fields.map((field) => field.trim());
     const name = label || '全天';
+    const rule = dayRuleOf(days || 'all');
+    if (MORE.test(cycle) || more.some(Boolean) || (dates && rule && rule !== 'custom'))
+      throw new Error(`时间计划「${name}」后面还有内容，多套之间应换行或用“ / ”分开`);
     const [start = '', end = ''] = (window || '00:00-23:59').split('-');
     return {
       id: `SC${now}_${(first + i) % 100_000}`,

@@ -283,6 +283,32 @@ test('a plan for chosen days comes back for those days', () => {
   expect(() => archParseSchemes('周末|08:00-20:00|节假日|C=90')).toThrow('「节假日」无法识别');
 });
 
+test('plans in lines of their own all come, and nothing behind a plan is lost without a word', () => {
+  const [morning, noon] = ['早高峰|07:00-09:00|workday|C=50', '平；峰|09:00-17:00|all|C=92 s'];
+  const both = ['早高峰 50', '平；峰 92'];
+  const more = '时间计划「早高峰」后面还有内容，多套之间应换行或用“ / ”分开';
+  const cells: [string, string[] | string][] = [
+    [`${morning}\n${noon}`, both],
+    [`\r\n${morning}；\r\n \r\n${noon}。\r\n`, both],
+    [`${morning}_x000D_\n${noon}_x000D_\n`, both],
+    [`${morning} /\n${noon}`, both],
+    ['全天\n', ['全天 0']],
+    [`${morning}；${noon}`, more],
+    [`${morning}，平峰`, more],
+    [`${morning}|平峰`, more],
+    ['早高峰|07:00-09:00|workday|；平峰|09:00-17:00|all|C=92', more],
+    [`工作日：\n${morning}`, '时间计划「工作日：」无法识别'],
+    [`${morning}\n暂行`, '时间计划「暂行」无法识别'],
+  ];
+  for (const [cell, expected] of cells) {
+    const read = () => archParseSchemes(cell)?.map(({ name, C }) => `${name} ${C}`);
+    if (typeof expected === 'string') expect(read, cell).toThrow(expected);
+    else expect(read(), cell).toEqual(expected);
+  }
+  const named = { name: '早\r\n高峰', start: '07:00', end: '09:00' };
+  expect(archParseSchemes(archSchemesToStr([named]))).toMatchObject([{ name: '早 高峰' }]);
+});
+
 test('the junctions that the archive holds already are known by name and city', () => {
   const of = (name: string, city?: string) => ({ id: name + city, name, city }) as ArchiveEntry;
   const rows = [of('甲', '大连市'), of('甲', '大连'), of('甲'), of('甲', '沈阳市'), of('乙', '大连市')];
