@@ -1,5 +1,6 @@
 /** Reads the first sheet of any workbook, whoever wrote it, as rows of texts. */
 import { resultInSlices } from '../../core/kit/time.ts';
+import { headingOf } from './columns.ts';
 import { Archive, reading, WorkbookError } from './unzip.ts';
 
 const ENTITY = /&(?:#x([0-9a-f]+)|#(\d+)|(amp|lt|gt|quot|apos));/gi;
@@ -102,8 +103,32 @@ export interface Sheet {
   numbers: number[];
 }
 
+/**
+ * Only the first row of merged cells has their text, which counts for those below as well. A junction's name stands for one
+ * row, and rows that hold nothing else stay empty.
+ */
+function* spreadMerged({ rows, numbers }: Sheet, xml: string): Generator<void> {
+  const isFilled = rows.map((row) => row.some((text) => text.trim()));
+  for (const cells of eachElement(xml, 'mergeCell')) {
+    const reference = attribute(cells, 'ref') ?? '';
+    const column = columnOf(reference);
+    const [top, last] = (reference.match(/\d+/g) ?? []).map(Number);
+    const first = numbers.indexOf(top);
+    const text = rows[first]?.[column];
+    // Headings are no data. A damaged reference may name a million rows.
+    if (first > 0 && text && rows[0][column]?.trim() !== headingOf('name'))
+      for (let i = first + 1; numbers[i] <= last; i++) {
+        if (!isFilled[i]) continue;
+        while (rows[i].length < column) rows[i].push('');
+        rows[i][column] ||= text;
+      }
+    yield;
+  }
+}
+
 function* rowsOf(xml: string, shared: readonly string[]): Generator<void, Sheet> {
   const sheet: Sheet = { rows: [], numbers: [] };
+  let end = 0;
   for (const element of eachElement(xml, 'row')) {
     const row: string[] = [];
     for (const cell of eachElement(element.content, 'c')) {
@@ -121,8 +146,10 @@ function* rowsOf(xml: string, shared: readonly string[]): Generator<void, Sheet>
     }
     sheet.rows.push(row);
     sheet.numbers.push(Number(attribute(element, 'r')) || (sheet.numbers.at(-1) ?? 0) + 1);
+    end = element.to;
     yield;
   }
+  yield* spreadMerged(sheet, xml.slice(end));
   return sheet;
 }
 

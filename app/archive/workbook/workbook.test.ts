@@ -55,6 +55,32 @@ test('sheets of other programs', async () => {
   expect(resultOf(entriesOfRows(named, numbers)).errors).toEqual(['第9行：缺少路口名']);
 });
 
+test('merged cells count for the rows below, but make no junctions', async () => {
+  const rows = [
+    ['路口名', '城市', '省份', '时间计划'],
+    ['甲', '苏州市', '', '全天'],
+    ['乙', '', '', ''],
+    [],
+    ['', '', '江苏省', ''],
+    ['丙'],
+  ];
+  const cells = rows.map(
+    (row) => `<row>${row.map((text) => `<c t="str"><v>${text}</v></c>`).join('')}</row>`,
+  );
+  // The last one is damaged: it names more cells than anybody could go through.
+  const merged = ['A2:A5', 'B2:C3', 'C1:C6', 'D2:XFD1048576'];
+  const references = merged.map((ref) => `<mergeCell ref="${ref}"/>`).join('');
+  const sheet = `<sheetData>${cells.join('')}</sheetData><mergeCells>${references}</mergeCells>`;
+  const file = officeFile([['xl/worksheets/sheet1.xml', sheet]], '');
+  expect(await readWorkbook(await file.arrayBuffer())).toEqual([
+    ...rows.slice(0, 2),
+    ['乙', '苏州市', '', '全天'],
+    [],
+    ['', '', '江苏省', '全天'],
+    ['丙', '', '', '全天'],
+  ]);
+});
+
 test('damaged sheets are read in one pass', async () => {
   // Searched to its end for each of the pieces, such a sheet would take minutes.
   for (const piece of ['<c>', '<c r="A1" ', '<row><c>', "<c r='"]) {
