@@ -337,7 +337,14 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
     qv.optimizeNow();
   }, NAME);
   expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
-  // The same when the user files it anew.
+  // The same when it comes in again from a file.
+  await page.evaluate(async (name) => {
+    const { city } = qv.spotLedgerFind(name)!;
+    qv.archiveDeleteDo(qv.spotLedgerFind(name)!.id);
+    await qv.archImportExcel(new File([`路口名,城市\n${name},${city}`], '路口.csv'));
+  }, NAME);
+  expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
+  // And when the user files it anew.
   await page.evaluate((name) => {
     qv.archiveDeleteDo(qv.spotLedgerFind(name)!.id);
     const { id, intersections } = qv.state.lines.find((line) => line.name === '红旗大道')!;
@@ -375,6 +382,23 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
   await takeOut();
   await putBack();
   expect(await runs()).toEqual(['红旗大道 85', '芳华大道 90', '红旗大道 100']);
+  // A file may correct its roads, and names all plans that it had.
+  const plans = await page.evaluate(async (name) => {
+    globalThis.confirm = () => true;
+    for (const type of ['T形路口（朝北）', '十字路口']) {
+      const { id, city, schemes } = qv.spotLedgerFind(name)!;
+      const flows = ['东', '南', '西', '北'].map((side) => `${side}进口_左转流量`);
+      const row = [name, city, type, ...flows.map(() => 90), qv.archSchemesToStr(schemes!)];
+      qv.archiveDeleteDo(id);
+      await qv.archImportExcel(new File([`路口名,城市,路口类型,${flows},时间计划\n${row}`], '路口.csv'));
+      if (type === '十字路口') continue;
+      qv.openSpotFromLedger(qv.spotLedgerFind(name)!.id);
+      qv.spotLedgerSave();
+    }
+    return qv.spotLedgerFind(name)!.schemes!.map((scheme) => scheme.name);
+  }, NAME);
+  expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
+  expect(plans).toEqual([...new Set(plans)]);
 });
 
 test('who corrects something in 干线详情 takes no crossing, but who has it join or times the arterial anew does', async ({

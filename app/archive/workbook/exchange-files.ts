@@ -1,5 +1,6 @@
 /** The archive out into a spreadsheet program, and back. */
 
+import { whyUnfit } from '../../core/junction/phases-fit.ts';
 import { PROPOSED } from '../../core/junction/suggested-greens.ts';
 import { offerFile } from '../../core/kit/download.ts';
 import { on } from '../../core/kit/events.ts';
@@ -7,8 +8,8 @@ import { byId, html } from '../../core/kit/markup.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { resultInSlices } from '../../core/kit/time.ts';
-import { changed } from '../../core/kit/views.ts';
-import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { changed, forgetWorkedOut } from '../../core/kit/views.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { asker } from '../../core/work/asker.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -16,8 +17,11 @@ import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { isFromElsewhere } from '../../shell/city/region.ts';
 import { allowed, stillAllowed } from '../../shell/rights.ts';
 import { controlOf, lineJunctions } from '../entries/entry-facts.ts';
+import { isIssuedBy } from '../schemes/running.ts';
+import { caughtUp, standingOf } from '../sync/catch-up.ts';
 import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, giveCity, heldAlready, type Imported, rowsOfEntries } from './exchange.ts';
+import { isNamedAs } from './scheme-cell.ts';
 import { readSheet } from './workbook-read.ts';
 import { writeWorkbook } from './workbook-write.ts';
 
@@ -89,6 +93,19 @@ function askForHeld(held: number, all: number): Promise<Take> {
   });
 }
 
+/** A junction that comes back goes on with what its arterials have issued, unless a road would never get green. */
+function bringBack(entry: ArchiveEntry): void {
+  for (const place of standingOf(entry)) {
+    const back = caughtUp(entry, place);
+    const issued = back.schemes?.filter(isIssuedBy(place.line)) ?? [];
+    if (issued.some(({ linePhases }) => whyUnfit(entry.plan!, (linePhases ?? place.it).phases))) continue;
+    // A workbook names these, too, among the junction's own plans.
+    const isCopy = (own: TimingScheme): boolean =>
+      own.source !== 'arterial' && issued.some((scheme) => isNamedAs(own, scheme));
+    Object.assign(entry, back, { schemes: back.schemes?.filter((scheme) => !isCopy(scheme)) });
+  }
+}
+
 const operations = {
   async archExportExcel(): Promise<void> {
     let count = -1;
@@ -142,6 +159,8 @@ const operations = {
       const { errors } = imported;
       giveCity(entries, qv.qvCurCityName() || page.__qvLastRealCity || '');
       state.spotLedger.push(...entries);
+      forgetWorkedOut();
+      entries.forEach(bringBack);
       if (entries.length) changed('archive');
       if (entries.length || take === 'new') qv.showToast(outcome(imported, entries, outside));
       else qv.showToast(`没有成功导入任何路口${outside ? `：${ofOtherRegions(outside)}` : ''}`, 'error');

@@ -26,6 +26,9 @@ const LINE_BREAKS = /(?:_x000D_)?[\r\n]+/g;
 /** The marks between fields and between schemes would divide a name. */
 const nameText = (name: string): string =>
   name.replaceAll('|', '｜').replaceAll('/', '／').replace(LINE_BREAKS, ' ');
+/** Whether a plan that has come from a cell bears the name of another, as that is written there. */
+export const isNamedAs = (read: TimingScheme, { name = '' }: TimingScheme): boolean =>
+  read.name === nameText(name);
 /** Old entries may hold anything. */
 const timeText = (time: string, field: 'start' | 'end'): string => (timeOfDay(time, field) ? time : '');
 

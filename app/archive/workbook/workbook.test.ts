@@ -10,7 +10,7 @@ import { designOfScheme } from '../schemes/scheme-design.ts';
 import { spotSchemeDaysOk } from '../schemes/windows.ts';
 import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, giveCity, heldAlready, rowsOfEntries } from './exchange.ts';
-import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
+import { archParseSchemes, archSchemesToStr, isNamedAs } from './scheme-cell.ts';
 import { Archive } from './unzip.ts';
 import { readSheet, readWorkbook } from './workbook-read.ts';
 import { buildWorkbook, type CellValue } from './workbook-write.ts';
@@ -331,8 +331,10 @@ test('plans in lines of their own all come, and nothing behind a plan is lost wi
     if (typeof expected === 'string') expect(read, cell).toThrow(expected);
     else expect(read(), cell).toEqual(expected);
   }
-  const named = { name: '早\r\n高峰', start: '07:00', end: '09:00' };
-  expect(archParseSchemes(archSchemesToStr([named]))).toMatchObject([{ name: '早 高峰' }]);
+  const named = { name: 'G312/早\r\n高峰', start: '07:00', end: '09:00' };
+  const [back] = archParseSchemes(archSchemesToStr([named]))!;
+  expect(back.name).toBe('G312／早 高峰');
+  expect(isNamedAs(back, named)).toBe(true);
 });
 
 test('the junctions that the archive holds already are known by name and city', () => {
