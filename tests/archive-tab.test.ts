@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { readWorkbook } from '../app/archive/workbook/workbook-read.ts';
 import { spotDefault } from '../app/core/junction/design.ts';
+import { buildZip, xmlPart } from '../app/core/kit/office-file.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
@@ -132,4 +133,30 @@ test('junctions that the archive holds already are imported again only when the 
   await choose('甲');
   await answer('作为新路口再次导入');
   await expect.poll(names).toHaveLength(4);
+});
+
+test('whoever keeps a sheet for each district reads that only the first one came in', async ({ open }) => {
+  const { page } = await open();
+  const choose = (...sheets: string[][]) => {
+    const rows = (texts: string[]) =>
+      texts.map((text) => `<row><c t="str"><v>${text}</v></c></row>`).join('');
+    const parts = sheets.map((texts, i) =>
+      xmlPart(`xl/worksheets/sheet${i}.xml`, `<worksheet>${rows(texts)}</worksheet>`),
+    );
+    return page.locator('#archExcelFile').setInputFiles({
+      name: '路口.xlsx',
+      mimeType: '',
+      buffer: Buffer.from(buildZip(parts)),
+    });
+  };
+  await page.evaluate(show, 'archive');
+  const told = () => page.locator('#toastMsg').textContent();
+  const [first, second] = [
+    ['路口名', '甲'],
+    ['路口名', '乙'],
+  ];
+  await choose(first, second, [], second);
+  await expect.poll(told).toMatch(/^成功导入 1 个路口.*（只读取了第一张工作表，其余 2 张未导入）$/);
+  await choose(['封面', '2026 年'], first);
+  await expect.poll(told).toMatch(/缺少「路口名」列.*（只读取了第一张工作表，其余 1 张未导入）$/);
 });

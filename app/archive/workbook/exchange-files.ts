@@ -27,7 +27,7 @@ import { writeWorkbook } from './workbook-write.ts';
 
 const MOST_ERRORS = 60;
 
-async function readFile(file: File): Promise<{ rows: string[][]; numbers?: number[] }> {
+async function readFile(file: File): Promise<{ rows: string[][]; numbers?: number[]; others?: number }> {
   const kind = /\.(csv|xlsx?)$/i.exec(file.name)?.[1].toLowerCase();
   if (!kind) throw new Error('不支持的文件类型，请使用 .xlsx 或 .csv');
   const content = await file.arrayBuffer().catch(() => {
@@ -145,6 +145,7 @@ const operations = {
       // The same file may be chosen again.
       if (field) field.value = '';
     }
+    const rest = sheet.others ? `（只读取了第一张工作表，其余 ${sheet.others} 张未导入）` : '';
     try {
       const imported = await resultInSlices(entriesOfRows(sheet.rows, sheet.numbers));
       const all = imported.entries.length;
@@ -162,11 +163,12 @@ const operations = {
       forgetWorkedOut();
       entries.forEach(bringBack);
       if (entries.length) changed('archive');
-      if (entries.length || take === 'new') qv.showToast(outcome(imported, entries, outside));
-      else qv.showToast(`没有成功导入任何路口${outside ? `：${ofOtherRegions(outside)}` : ''}`, 'error');
+      if (entries.length || take === 'new') qv.showToast(outcome(imported, entries, outside) + rest);
+      else
+        qv.showToast(`没有成功导入任何路口${outside ? `：${ofOtherRegions(outside)}` : ''}${rest}`, 'error');
       if (errors.length) qv.archImportErrModal(errors);
     } catch (error) {
-      qv.showToast(reasonOf(error), 'error');
+      qv.showToast(reasonOf(error) + rest, 'error');
     }
   },
 

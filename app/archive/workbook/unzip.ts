@@ -82,8 +82,8 @@ export class Archive {
     return this.#members.has(name);
   }
 
-  /** Empty for a member that is not there. */
-  async text(name: string): Promise<string> {
+  /** Empty for a member that is not there. Whoever only looks for something gets no more than up to there. */
+  async text(name: string, wanted?: RegExp): Promise<string> {
     const member = this.#members.get(name);
     if (!member) return '';
     const { method, bytes } = member;
@@ -101,6 +101,10 @@ export class Archive {
         this.#room -= value.length;
         if (this.#room < 0) throw new WorkbookError('Excel 解压后过大，无法读取');
         pieces.push(decoder.decode(value, { stream: true }));
+        if (wanted?.test(pieces.at(-1)!)) {
+          await reader.cancel();
+          break;
+        }
         await breathe();
       }
     } catch (error) {

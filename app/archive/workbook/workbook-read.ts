@@ -164,7 +164,21 @@ function firstSheet(workbook: string, relationships: string, names: readonly str
   return target.startsWith('xl/') ? target : `xl/${target}`;
 }
 
-export async function readSheet(buffer: ArrayBuffer): Promise<Sheet> {
+const VALUE = /<(?:[\w.-]+:)?[vt](?:\s[^<>]*)?>\s*[^<\s]/;
+
+/** How many sheets beside the one that is read hold anything. */
+async function countOthers(archive: Archive, read: string): Promise<number> {
+  let count = 0;
+  for (const name of archive.names) {
+    if (name === read || !/^xl\/worksheets\/[^/]+\.xml$/.test(name)) continue;
+    // What can't be unpacked isn't empty.
+    const xml = await archive.text(name, VALUE).catch(() => '<v>?</v>');
+    if (VALUE.test(xml)) count++;
+  }
+  return count;
+}
+
+export async function readSheet(buffer: ArrayBuffer): Promise<Sheet & { others: number }> {
   const archive = new Archive(buffer);
   const what = '解析 Excel 失败';
   const workbook = await archive.text('xl/workbook.xml');
@@ -172,11 +186,12 @@ export async function readSheet(buffer: ArrayBuffer): Promise<Sheet> {
   const name = reading(what, () => firstSheet(workbook, relationships, archive.names));
   if (!name || !archive.has(name)) throw new WorkbookError('未找到工作表');
   const [strings, sheet] = [await archive.text('xl/sharedStrings.xml'), await archive.text(name)];
+  const others = await countOthers(archive, name);
   function* rows(): Generator<void, Sheet> {
     return yield* rowsOf(sheet, yield* sharedTexts(strings));
   }
   try {
-    return await resultInSlices(rows());
+    return { ...(await resultInSlices(rows())), others };
   } catch (error) {
     return reading(what, () => {
       throw error;

@@ -81,6 +81,21 @@ test('merged cells count for the rows below, but make no junctions', async () =>
   ]);
 });
 
+test('other sheets count as left out when they hold anything', async () => {
+  const sheets = [
+    '<row><c><v>1</v></c></row>',
+    '<row><c><v>2</v></c></row>',
+    '<row><c t="inlineStr"><is><t xml:space="preserve">甲</t></is></c></row>',
+    '<row><c s="1"/><c><v></v></c><c><v/> </c></row><extLst><x:f>Sheet1!A1</x:f></extLst>',
+    '',
+  ];
+  const members = sheets.map(
+    (rows, i) => [`xl/worksheets/sheet${i + 1}.xml`, `<worksheet>${rows}</worksheet>`] as const,
+  );
+  const file = officeFile([...members, ['xl/worksheets/_rels/sheet1.xml.rels', '<t>1</t>']], '');
+  expect(await readSheet(await file.arrayBuffer())).toMatchObject({ rows: [['1']], others: 2 });
+});
+
 test('damaged sheets are read in one pass', async () => {
   // Searched to its end for each of the pieces, such a sheet would take minutes.
   for (const piece of ['<c>', '<c r="A1" ', '<row><c>', "<c r='"]) {
