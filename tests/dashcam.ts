@@ -30,7 +30,9 @@ export async function recordClips(page: Page, clips: readonly Clip[]): Promise<v
     written,
     rows: pictures.map(({ kmh, lat, lng, wall }) => [
       wall ?? '',
-      lat === null ? '' : `${lat.toFixed(6)},${lng!.toFixed(6)} ${kmh === null ? '' : `${kmh} KM/H`}`,
+      lat === null
+        ? ''
+        : `${lat.toFixed(6).padStart(9, '0')},${lng!.toFixed(6).padStart(10, '0')} ${kmh === null ? '' : `${kmh} KM/H`}`,
     ]),
   }));
   await page.evaluate(async (films) => {

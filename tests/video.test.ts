@@ -111,6 +111,10 @@ test('a run says what is wrong with a recording, and the next one works', async 
     { name: '无字幕.mp4', pictures: drive.slice(0, 4).map((p) => ({ ...p, lat: null, wall: null })) },
     { name: '断电.mp4', pictures: drive, written: 0.5 },
     { name: '无车速.mp4', pictures: drive.slice(0, 4).map((p) => ({ ...p, kmh: null })) },
+    {
+      name: '高架下.mp4',
+      pictures: drive.map((p) => (p.t < 4 || p.t > 19 ? p : { ...p, lat: 0, lng: 0, kmh: 0 })),
+    },
   ]);
   await enter(page);
   await run(page);
@@ -144,6 +148,9 @@ test('a run says what is wrong with a recording, and the next one works', async 
   );
   await next('无车速.mp4');
   expect(await remarks.innerText()).toContain('未识别到车速');
+  await next('高架下.mp4');
+  expect(await remarks.innerText()).toBe('定位中断共 16 秒，其间的停车请人工核对');
+  expect(await page.locator('#vaAutoDone').innerText()).toContain('0 次停车');
   expect(said).toHaveLength(3);
 }, 90_000);
 

@@ -4,7 +4,7 @@ import { byId, html, put, setText, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { buildKml, KML_TYPE } from './drive/kml.ts';
 import { placesOf } from './drive/read-analysis.ts';
-import { leapIn, withoutStrays } from './drive/strays.ts';
+import { leapIn } from './drive/strays.ts';
 import { computeAnalysis, type TrackSample } from './drive/track.ts';
 import { dropMerged } from './joining/merge.ts';
 import { holdMerged } from './joining/merged-files.ts';
@@ -88,8 +88,7 @@ async function readVideo(
 /** Larger pictures mostly bear larger letters, which reach beyond the rows that are read. */
 const READ_WIDTH = 960;
 
-function checked({ samples: read, brokenAt, width, height }: Reading & PictureSize): TrackSample[] {
-  const samples = withoutStrays(read);
+function checked({ samples, brokenAt, lostSec, width, height }: Reading & PictureSize): TrackSample[] {
   if (!samples.length) throw new Error('视频读取失败');
   if (samples.every(({ lat }) => lat === null)) {
     const large = width > READ_WIDTH ? `（字高约 18 像素；本录像为 ${width}×${height}，字可能过大）` : '';
@@ -99,6 +98,7 @@ function checked({ samples: read, brokenAt, width, height }: Reading & PictureSi
   const leap = leapIn(samples);
   if (leap !== null)
     remark(`位置在 ${clockText(leap)} 后跳变（录像缺段、顺序有误或定位中断），里程、速度与评价请核对`);
+  if (lostSec) remark(`定位中断共 ${lostSec} 秒，其间的停车请人工核对`);
   if (samples.every(({ kmh }) => kmh === null)) remark('未识别到车速：停车、速度与评价不可用，轨迹有效');
   return samples;
 }

@@ -46,3 +46,26 @@ test('zeros are no position', async () => {
   );
   expect(samples).toMatchObject([{ kmh: 0, lat: null, lng: null }]);
 });
+
+test.each<[what: string, rows: string[], speeds: (number | null)[], lostSec: number]>([
+  ['twice', ['p45', '-0', '-0', 'p45', '-0', 'p45'], [45, null, null, 45, null, 45], 12],
+  ['with rows that are misread', ['p45', '?0', '-0', '80', 'p45', 'p45'], [45, null, null, null, 45, 45], 12],
+  ['while the speed is still printed', ['p45', '-45', '-45', 'p45'], [45, 45, 45, 45], 0],
+  ['before the first position and after the last', ['-0', 'p45', 'p0', '-0'], [0, 45, 0, 0], 0],
+  ['not at all, beside a row that is misread', ['p45', 'p0', '?0', 'p0'], [45, 0, 0, 0], 0],
+])('a position that is lost on the way, %s', async (_, rows, speeds, lostSec) => {
+  const places = {
+    ...{ p: PLACE, '-': '00.000000,000.000000' },
+    ...{ '?': '00.00000,000.00000', 8: '00.000000,008.000000' },
+  };
+  const reading = await readTrip(
+    recording(rows.length * 4),
+    async (t) => {
+      const [place, ...speed] = rows[t / 4];
+      return { time: TIME, speed: `${places[place as keyof typeof places]} ${speed.join('')}KM/H` };
+    },
+    () => {},
+  );
+  expect(reading.samples.map(({ kmh }) => kmh)).toEqual(speeds);
+  expect(reading.lostSec).toBe(lostSec);
+});

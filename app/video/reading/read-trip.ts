@@ -1,5 +1,6 @@
 /** Reads a recording picture by picture. */
 
+import { withoutStrays } from '../drive/strays.ts';
 import type { TrackSample } from '../drive/track.ts';
 import type { OcrText } from './ocr-kernel.ts';
 import { parseGps, parseSpeed, parseTime } from './overlay-text.ts';
@@ -13,14 +14,33 @@ export interface Reading {
   samples: TrackSample[];
   /** Where the recording breaks off before its stated end, in seconds. */
   brokenAt: number | null;
+  /** How long the position was lost on the way, and the speed with it, in seconds. */
+  lostSec: number;
 }
 
 function sampleOf(t: number, text: OcrText): TrackSample {
   const overlay = text.speed || text.time;
-  const place = parseGps(overlay);
-  // Cameras print zeros until they have found their position.
-  const { lat, lng } = place?.lat || place?.lng ? place : { lat: null, lng: null };
+  const { lat, lng } = parseGps(overlay) ?? { lat: null, lng: null };
   return { t, kmh: parseSpeed(overlay), lat, lng, wall: parseTime(text.time) };
+}
+
+/**
+ * Cameras print zeros while they don't know their position. Between two known ones, as under a viaduct, a speed of 0 says
+ * nothing either: most cars drive on.
+ */
+function withoutZeros(printed: readonly TrackSample[]): Omit<Reading, 'brokenAt'> {
+  const samples = withoutStrays(
+    printed.map((sample) => (sample.lat || sample.lng ? sample : { ...sample, lat: null, lng: null })),
+  );
+  const known = samples.flatMap(({ lat }, i) => (lat === null ? [] : [i]));
+  const gaps = known.slice(1).map((to, n) => printed.slice(known[n] + 1, to));
+  const lost = new Set(gaps.filter((gap) => gap.some(({ lat, kmh }) => lat === 0 && kmh === 0)).flat());
+  return {
+    samples: samples.map((sample, i) =>
+      lost.has(printed[i]) ? { ...sample, kmh: sample.kmh || null } : sample,
+    ),
+    lostSec: lost.size * INTERVAL,
+  };
 }
 
 export async function readTrip<Picture>(
@@ -32,12 +52,12 @@ export async function readTrip<Picture>(
   const samples: TrackSample[] = [];
   for (let i = 0; i < count; i++) {
     const frame = await frameAt(i * INTERVAL);
-    if ('brokenAt' in frame) return { samples, brokenAt: frame.brokenAt };
+    if ('brokenAt' in frame) return { ...withoutZeros(samples), brokenAt: frame.brokenAt };
     const sample = sampleOf(i * INTERVAL, await recognise(frame.picture));
     samples.push(sample);
     if (i % REPORT_EVERY && i < count - 1) continue;
     const speed = sample.kmh === null ? '—' : `${sample.kmh}km/h`;
     report((i + 1) / count, `识别中 ${i + 1}/${count} 帧 · ${speed}`);
   }
-  return { samples, brokenAt: null };
+  return { ...withoutZeros(samples), brokenAt: null };
 }
