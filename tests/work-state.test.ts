@@ -165,16 +165,29 @@ test('local storage that is full costs nothing: the package goes, the work stays
 
 test('a package that somebody else puts into local storage always counts', async ({ open }) => {
   const { page } = await open();
-  for (const name of ['世纪大道', '世纪大道']) {
-    await page.evaluate(() => {
-      qv.state.lines[0].name = '本机的改动';
-    });
-    // The edit has been noted, here and at the data service.
-    await page.waitForTimeout(1500);
+  const name = '世纪大道';
+  for (const edit of ['本机的改动', '本机的又一改动']) {
+    await page.evaluate((text) => {
+      qv.state.lines[0].name = text;
+    }, edit);
+    /** On disk, in both copies, and at the data service. */
+    const isNoted = async () => {
+      const elsewhere = await page.evaluate(async (key) => {
+        const { data } = await qv.qvCloudData.table('qv_data').select('name');
+        return [localStorage.getItem(key) ?? '', JSON.stringify(data)];
+      }, WORK);
+      const texts = [await partInDatabase(page, 'lines/line-yanggao'), ...elsewhere];
+      return texts.every((text) => text.includes(edit));
+    };
+    await expect.poll(isNoted, { timeout: 30_000 }).toBe(true);
+    // At the last moment: what the page is still about to write would take its place.
     await page.evaluate(
       ([key, text]) => {
-        qv.qvPersist();
-        localStorage.setItem(key, text);
+        const put = () => {
+          qv.qvPersist();
+          localStorage.setItem(key, text);
+        };
+        addEventListener('pagehide', put, { capture: true });
       },
       [WORK, JSON.stringify({ ...WORK_STATE, lines: [{ ...WORK_STATE.lines[0], name }] })],
     );
