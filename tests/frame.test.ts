@@ -90,7 +90,7 @@ const VIEWS = {
 };
 
 test('no control in sight is dead, and no view is wider than the smallest window', async ({ open }) => {
-  const { page } = await open({ size: [1100, 680], work: null, seed: true });
+  const { page } = await open({ size: [1090, 680], work: null, seed: true });
   const check = async (view: string) => {
     const faults = await page.evaluate(() => {
       const { qv } = globalThis as unknown as { qv: Record<string, unknown> };

@@ -9,6 +9,12 @@ const SMALLEST: [number, number] = [1100, 680];
 const city = { work: null, seed: true } as const;
 const cityIsThere = (page: Page) => page.waitForFunction(() => qv.state.lines.length > 1);
 const boxOf = async (part: Locator) => (await part.boundingBox())!;
+/** Whether a click on its middle meets it. */
+const isHit = (part: Locator) =>
+  part.evaluate((el) => {
+    const { left, right, top, bottom } = el.getBoundingClientRect();
+    return el.contains(document.elementFromPoint((left + right) / 2, (top + bottom) / 2));
+  });
 
 test('the whole time-space diagram is in sight, and in a higher window the first junctions too', async ({
   open,
@@ -297,17 +303,47 @@ test('hours of issued plans, the way out of an arterial, and the key of a compar
   });
   const button = page.locator('#spotCtrlTip button');
   expect(await button.innerText()).toBe('单点独立运行');
-  const isInSight = button.evaluate((el) => {
-    const { left, right, top, bottom } = el.getBoundingClientRect();
-    return el.contains(document.elementFromPoint((left + right) / 2, (top + bottom) / 2));
-  });
-  expect(await isInSight).toBe(true);
+  expect(await isHit(button)).toBe(true);
 
   await page.evaluate(() => qv.qvOpenBeforeAfter());
   const cut = page
     .locator('.plan-panes .hint')
     .evaluateAll((all) => all.filter((el) => el.scrollWidth > el.clientWidth).map((el) => el.textContent));
   expect(await cut).toEqual([]);
+});
+
+test('a small laptop needs no scroll bars, and zoomed further every tab and the lists stay in reach', async ({
+  open,
+}) => {
+  const { page } = await open({
+    ...city,
+    size: [1093, 533],
+    config: { clientDownload: 'https://example.com/' },
+  });
+  await cityIsThere(page);
+  expect(
+    await page.evaluate(() => [document.documentElement.scrollWidth, document.documentElement.scrollHeight]),
+  ).toEqual([1093, 533]);
+
+  for (const [width, height] of [
+    [911, 460],
+    [729, 367],
+  ]) {
+    await page.setViewportSize({ width, height });
+    const chat = await boxOf(page.locator('#chatToggle'));
+    const dock = await boxOf(page.locator('.tab-bar'));
+    expect(dock.x).toBeGreaterThan(0);
+    expect(dock.x + dock.width).toBeLessThan(chat.x);
+    for (const [tab, list, first] of [
+      ['spot', '#spotHomeList', '优化'],
+      ['config', '#lineList', '红旗大道'],
+    ]) {
+      await page.locator(`.tab-btn[data-tab="${tab}"]`).click();
+      const row = page.locator(list).getByText(first, { exact: true }).first();
+      await row.evaluate((el) => el.scrollIntoView({ block: 'nearest', inline: 'center' }));
+      await expect.poll(() => isHit(row)).toBe(true);
+    }
+  }
 });
 
 test('every text of drawings and phase bars can be read, and no name is too long', async ({ open }) => {
