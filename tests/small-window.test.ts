@@ -346,6 +346,29 @@ test('a small laptop needs no scroll bars, and zoomed further every tab and the 
   }
 });
 
+test('in a low window 配置向导 makes room for the junctions that are being added', async ({ open }) => {
+  const { page } = await open({ ...city, size: [1093, 533] });
+  await cityIsThere(page);
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.qvWizOpen(2);
+  });
+  const cars = page.locator('#qvCarHud');
+  const steps = page.locator('#qvWizBody .figures');
+  const covered = await boxOf(cars);
+  await page.getByRole('button', { name: '＋ 路口（进入添加模式）' }).click();
+  await expect.poll(() => steps.isVisible()).toBe(false);
+  await page.mouse.dblclick(covered.x + covered.width / 2, covered.y + covered.height / 2);
+  await page.locator('#qvAddPtModal').getByRole('button', { name: '取消' }).click();
+
+  await page.locator('#qvWizNext').click();
+  await expect.poll(() => cars.isVisible()).toBe(true);
+  await page.locator('#qvWizPrev').click();
+  await expect.poll(() => cars.isVisible()).toBe(false);
+  await page.locator('#addPtBtn').click();
+  expect([await cars.isVisible(), await steps.isVisible()]).toEqual([true, true]);
+});
+
 test('every text of drawings and phase bars can be read, and no name is too long', async ({ open }) => {
   const { page } = await open({ ...city, size: SMALLEST });
   await cityIsThere(page);
