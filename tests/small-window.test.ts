@@ -369,6 +369,51 @@ test('in a low window 配置向导 makes room for the junctions that are being a
   expect([await cars.isVisible(), await steps.isVisible()]).toEqual([true, true]);
 });
 
+test('the next junction opens at its drawing, and the same one where it was left', async ({ open }) => {
+  const { page } = await open({ ...city, size: SMALLEST });
+  await cityIsThere(page);
+  const view = page.locator('#spotCalc');
+  const top = () => view.evaluate((el) => el.scrollTop);
+  const load = (i: number) => page.evaluate((i) => qv.spotLedgerLoad(qv.state.spotLedger[i].id), i);
+  const goDown = () => view.evaluate((el) => el.scrollTo(0, 400));
+  await page.evaluate(() => qv.switchTab('spot'));
+  await load(3);
+  await goDown();
+  await load(4);
+  expect(await top()).toBe(0);
+  await goDown();
+  await load(4);
+  expect(await top()).toBe(400);
+
+  // A new name makes it no other junction.
+  await page.evaluate(() => {
+    qv.spotSetJname('新名路口');
+    qv.spotLedgerSave();
+  });
+  await expect.poll(() => page.evaluate(() => qv.qvSpotDirty())).toBe(false);
+  await goDown();
+  await page.locator('#spotSchemeList').getByRole('button').first().click();
+  expect(await top()).toBeGreaterThan(0);
+
+  // Two that were never saved are two all the same, and a typed name makes of one no other.
+  const design = (name: string) =>
+    page.evaluate((name) => {
+      qv.spotWizStart(name);
+      qv.spotWizFinish();
+    }, name);
+  await design('新路口甲');
+  await goDown();
+  await design('新路口乙');
+  expect(await top()).toBe(0);
+  await page.evaluate(() => qv.spotSetJname('新路口丙'));
+  await goDown();
+  await page.locator('.tab-btn[data-tab="monitor"]').click();
+  await page.getByRole('button', { name: '不保存离开' }).click();
+  await page.locator('.tab-btn[data-tab="spot"]').click();
+  await page.getByRole('button', { name: '继续配时' }).click();
+  expect(await top()).toBe(400);
+});
+
 test('every text of drawings and phase bars can be read, and no name is too long', async ({ open }) => {
   const { page } = await open({ ...city, size: SMALLEST });
   await cityIsThere(page);

@@ -34,6 +34,20 @@ function showPart(part: 'spotHome' | 'spotCalc'): void {
   show(byId('spotCalc'), part === 'spotCalc');
 }
 
+/** The name of the junction that the design view shows. */
+let shown: string | undefined;
+const noteShown = (): void => {
+  shown = openedAs(qv.spotEnsure()).name;
+};
+
+/** Another junction begins at its drawing; the same one keeps its place. Two new ones have no names yet to differ by. */
+function showFromTop(s: SpotDesign, isNew: boolean): void {
+  if (isNew || openedAs(s).name !== shown)
+    for (const part of document.querySelectorAll('html, #spotCalc, .spot-drawings, .spot-side'))
+      part.scrollTop = 0;
+  noteShown();
+}
+
 let schemeClock: Timer | null = null;
 
 const operations = {
@@ -58,7 +72,7 @@ const operations = {
   },
 
   /** Shows the open design, whoever changed it last. */
-  spotOpenCalc(): void {
+  spotOpenCalc(isNew = false): void {
     showPart('spotCalc');
     const s = qv.spotEnsure();
     setText('spotCalcName', s.name || '未命名路口');
@@ -67,6 +81,7 @@ const operations = {
     qv.spotSchemesHydrate();
     qv.spotRenderSchemes();
     qv.spotLineSyncBanner();
+    showFromTop(s, isNew);
     schemeClock?.stop();
     schemeClock = every(1000, 'spotCalc', () => qv.spotSchemeClockTick());
   },
@@ -140,6 +155,8 @@ export function install(): void {
   shows(['entry'], 'tab-spot', () => {
     if (!entersDesign) qv.renderSpotHome();
   });
+  // A save may have named it.
+  shows(['archive'], 'spotCalc', noteShown);
   // A design that was left open goes on with its archive period.
   whenReady('spotPeriod', () => {
     const s = qv.spotEnsure();

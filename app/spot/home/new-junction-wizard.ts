@@ -73,7 +73,7 @@ function readArms({ type, arms }: WizardState): void {
  */
 function timeJunction(): SpotSolveResult | null {
   const solved = tolerate('spotWizStep3', () => {
-    qv.spotOpenCalc();
+    qv.spotOpenCalc(true);
     qv.spotCalcFromUI();
     if (page.__spotRes?.noCalc) {
       qv.spotEnsure().__greensProposed = true;
