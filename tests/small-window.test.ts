@@ -321,6 +321,8 @@ test('a small laptop needs no scroll bars, and zoomed further every tab and the 
     config: { clientDownload: 'https://example.com/' },
   });
   await cityIsThere(page);
+  await page.evaluate(() => qv.switchTab('usermgmt'));
+  for (const entry of await page.locator('.um-nav button').all()) expect(await isHit(entry)).toBe(true);
   expect(
     await page.evaluate(() => [document.documentElement.scrollWidth, document.documentElement.scrollHeight]),
   ).toEqual([1093, 533]);
