@@ -65,6 +65,14 @@ test('every start begins at the gate, and the keyboard stays in it', async ({ op
   await page.locator('#qvGate:not(.hide)').waitFor();
 });
 
+test('the gate shows its form in a window of 729 × 367', async ({ open }) => {
+  const { page } = await open(atGate({ size: [729, 367] }));
+  for (const id of ['#qvGateU', '#qvGateP', '#qvGateBtn']) {
+    const { x, y, width, height } = (await page.locator(id).boundingBox())!;
+    expect([x > 0, x + width < 729, y > 0, y + height < 355]).toEqual([true, true, true, true]);
+  }
+});
+
 test('where the service has never answered, the gate says why, and doesn’t blame the password alone', async ({
   open,
 }) => {
