@@ -216,6 +216,31 @@ test('a junction of custom approaches is filed with the flows that were entered 
   expect(await page.evaluate(lanes)).toEqual(flows);
 });
 
+test('junctions of every shape that were drawn first are judged by the counts that are typed later', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const judged = await page.evaluate(() =>
+    (['cross', 'T_east', 'ring', 'custom'] as const).map((type) => {
+      qv.archiveNew();
+      qv.archWizInfoSet('name', type);
+      qv.archWizInfoSet('type', type);
+      qv.archWizInfoGo();
+      for (let i = 0; type === 'custom' && i < 5; i++) qv.archWizArmAdd();
+      qv.archWizSaveDo();
+      qv.archiveEditWizard(qv.spotLedgerFind(type)!.id);
+      const { design, periods } = qv.__archWiz!;
+      const refs = type === 'custom' ? design.carms!.map((_, i) => `c${i}`) : ['N', 'E', 'S'];
+      for (const ref of refs) qv.archWizPeriodArmSet(periods[0].id, ref, '100');
+      qv.archWizSaveDo();
+      const figures = qv.qvItHcmOf(qv.spotLedgerFind(type));
+      return figures && !figures.invalid && Math.round(figures.flow);
+    }),
+  );
+  // From the west as drawn.
+  expect(judged).toEqual([300 + 455, 300, 300 + 800, 500]);
+});
+
 test('what was entered in the wizard outlives the end of the page, and is gone once the wizard is closed', async ({
   open,
 }) => {

@@ -4,11 +4,12 @@ import { spotDefault } from '../../core/junction/design.ts';
 import { closeRoad } from '../../core/junction/open-turns.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, TimingScheme, TypedTraffic } from '../../core/model/archive.ts';
-import type { SpotDesign } from '../../core/model/spot.ts';
+import { COMPASS, type SpotDesign, type SpotLane, type SpotShape } from '../../core/model/spot.ts';
 import { figuresOf, trafficOf } from '../entries/entry-figures.ts';
 import { schemeTiming } from '../schemes/period-schemes.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { editPeriod, savePeriods, takeLanes, writePeriod } from '../sync/period-write-back.ts';
+import { archiveArmRefs } from './approaches.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from './flows.ts';
 import { designOfPeriod } from './period-plan.ts';
 import { archivePeriodsDefault, newPeriod } from './periods.ts';
@@ -69,6 +70,48 @@ test.each<[what: string, change: (design: SpotDesign) => void]>([
     setArmFlow(entry, period, 'E', 100);
   });
   expect(judgingPeriod(entry)?.name).toBe('平峰');
+});
+
+/** A junction with these flows on the lanes of its approaches; the last ones stand for the rest. */
+function drawn(type: SpotShape, ...flows: number[][]): SpotDesign {
+  const lanes = (i: number): SpotLane[] =>
+    (flows[i] ?? flows.at(-1)!).map((q, lane, { length }) => {
+      const t = lane === 0 ? 'left' : lane > 1 && lane === length - 1 ? 'right' : 'straight';
+      return { t, q };
+    });
+  const arm = (i: number) => ({ name: '', crossLen: 20, lanes: lanes(i) });
+  const arms = Object.fromEntries(COMPASS.map((dir, i) => [dir, arm(i)])) as SpotDesign['arms'];
+  return {
+    ...spotDefault(),
+    type,
+    arms,
+    carms: [0, 72, 144, 216, 288].map((ang, i) => ({ ...arm(i), ang })),
+  };
+}
+const begun = [200, 480, 120];
+const closed = drawn('ring', begun);
+closeRoad(Object.assign(closed, { type: 'T_north' }));
+
+test.each<[what: string, design: SpotDesign, isTyped?: true]>([
+  ['another shape', drawn('ring', begun)],
+  ['another shape, with lanes more and less', drawn('ring', [...begun, 200], [200, 480], begun)],
+  ['another shape, spread over more lanes everywhere', drawn('ring', [200, 339, 141, 120])],
+  ['another shape, with a road less', closed],
+  ['a custom junction', drawn('custom', [200, 200, 200])],
+  ['a custom junction, with lanes more and less', drawn('custom', [200, 100, 100, 200], [200], [200, 200])],
+  ['another shape, with a road by which nobody comes', drawn('ring', [0, 0, 0], begun)],
+  ['a custom junction, with a lane that nobody uses', drawn('custom', [200, 0, 200], [200, 200, 200])],
+  ['one round figure for each approach', drawn('ring', [200], [480], [120]), true],
+  ['200 for every lane', drawn('ring', [200, 200, 200]), true],
+  ['480 beside what was counted', drawn('ring', [210, 480, 120], begun), true],
+  ['150 for every lane of a custom junction', drawn('custom', [150, 150, 150]), true],
+])('a quiet period judges a junction only where nobody has typed its own traffic: %s', (_, plan, isTyped) => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan, periods: archivePeriodsDefault() };
+  const [period] = entry.periods!;
+  editPeriod(entry, period, () => {
+    for (const { ref } of archiveArmRefs(entry)) setArmFlow(entry, period, ref, 90);
+  });
+  expect(judgingPeriod(entry)?.name).toBe(isTyped ? undefined : '早高峰');
 });
 
 test.each<[what: string, isKnown: boolean, change: (design: SpotDesign) => void]>([

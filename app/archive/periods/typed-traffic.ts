@@ -2,15 +2,16 @@
 
 import { formerRef } from '../../core/junction/approaches.ts';
 import { ADDED_LANE_FLOW, armRefs, spotArmRef, spotDefault } from '../../core/junction/design.ts';
+import { leadOn } from '../../core/junction/open-turns.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { serviceTime } from '../../core/kit/service-clock.ts';
 import type { ArchiveEntry, ArchivePeriod, TypedTraffic } from '../../core/model/archive.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
-import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
+import type { ArmRef, Compass, SpotDesign, SpotLane } from '../../core/model/spot.ts';
 import { countsOn, dayRank, hoursOf, qvSchemeWinKey } from '../schemes/windows.ts';
 import { archiveArmRefs, archPeriodArmList, hasLanes } from './approaches.ts';
-import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow, MOVEMENTS } from './flows.ts';
+import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow, MOVEMENTS, movesOf } from './flows.ts';
 import { archPeriodPlanOf, planOfPeriod } from './period-plan.ts';
 
 type Flowing = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow' | 'schemes'>;
@@ -40,19 +41,33 @@ function areKept(flows: readonly number[], former: readonly number[]): boolean {
   return found === fewer.length && (isFewer || others.every((flow) => ADDED.includes(flow)));
 }
 
-/** Every new design begins with the same flows, loses some of them with a road, and spreads them over lanes that are added. */
+const lanesWith = (left: number, straight: number, right: number): SpotLane[] => [
+  { t: 'left', q: left },
+  { t: 'straight', q: straight },
+  { t: 'right', q: right },
+];
+/** What approaches begin with: those of a new design, of one that is given a shape, and of a custom junction. */
 const NEW = spotDefault();
+const SHAPED = lanesWith(200, 480, 120);
+const DRAWN = lanesWith(200, 200, 200);
+
+/** Whether lanes have what they began with: it loses some with a road, and is spread over lanes that are added. */
+function areBegun(lanes: readonly SpotLane[], begun: readonly SpotLane[]): boolean {
+  const [flows, former] = [lanes, begun].map((own) => own.map(({ q }) => num(q)));
+  if (areKept(flows.filter(Boolean), former)) return true;
+  const [moves, whole] = [lanes, begun].map(movesOf);
+  return MOVEMENTS.every((m) => !moves[m] || moves[m] === whole[m]);
+}
+
 function isNew(plan: SpotDesign): boolean {
-  const areSpread = (ref: ArmRef): boolean => {
-    const [moves, begun] = [plan, NEW].map((design) => archArmMoveOf({ plan: design }, ref));
-    return MOVEMENTS.every((m) => !moves?.[m] || moves[m] === begun?.[m]);
-  };
-  return (
-    plan.type !== 'custom' &&
-    armRefs(plan).every(
-      (ref) => areKept(flowsOf(plan, ref).filter(Boolean), flowsOf(NEW, ref)) || areSpread(ref),
-    )
-  );
+  const { type } = plan;
+  const approaches = armRefs(plan).map((ref) => ({ ref, lanes: spotArmRef(plan, ref)?.lanes ?? [] }));
+  if (type === 'custom') return approaches.every(({ lanes }) => areBegun(lanes, DRAWN));
+  const others = approaches.filter(({ ref, lanes }) => !areBegun(lanes, NEW.arms[ref as Compass].lanes));
+  // One round figure typed for each approach may be among these, but brings no 480 beside another lane.
+  const has480 = others.some(({ lanes }) => lanes.length > 1 && movesOf(lanes).T >= 480);
+  const areShaped = others.every(({ ref, lanes }) => areBegun(lanes, leadOn(type, ref as Compass, SHAPED)));
+  return !others.length || (has480 && areShaped);
 }
 
 interface Typed {
