@@ -327,6 +327,33 @@ test('who changes what a junction runs stands in the log, once for each save', a
   ]);
 });
 
+test('a plan takes traffic along that stands nowhere else only after a question', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.spotEnsure().name = '民生路';
+    qv.spotLedgerSave();
+  });
+  const asked: string[] = [];
+  page.on('dialog', (question) => {
+    asked.push(question.message());
+    void question.dismiss();
+  });
+  const remove = (name: string) => page.getByRole('button', { name: `删除时段方案 ${name}` }).click();
+  await file(page, [600, 200], { schName: '早高峰', schStart: '17:00', schEnd: '19:00' });
+  await remove('早高峰');
+  expect(asked).toEqual(['时段方案「早高峰」（17:00–19:00）的流量会从「编辑配时」中一并删除，是否继续？']);
+  // The recount is filed once more, and the junction's own traffic for the night.
+  await file(page, [600, 200], { schName: '晚高峰', schStart: '17:00', schEnd: '19:00' });
+  await remove('早高峰');
+  await page.getByRole('button', { name: '退出时段编辑' }).click();
+  await page.getByRole('button', { name: '存为新时段方案' }).click();
+  await page.locator('#schName').fill('夜间');
+  await page.locator('#spotSchemeForm').getByRole('button', { name: '保存' }).click();
+  await remove('夜间');
+  const left = await page.evaluate(() => qv.spotLedgerFind('民生路')!.periods!.map(({ name }) => name));
+  expect([left, asked.length]).toEqual([['晚高峰'], 1]);
+});
+
 test('a holiday’s traffic judges a junction on its dates, and its own on all others', {
   timeout: 60_000,
 }, async ({ open }) => {

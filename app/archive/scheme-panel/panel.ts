@@ -16,7 +16,7 @@ import { designOf } from '../entries/entry-design.ts';
 import { noteSave, ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
 import { timesProblem } from '../periods/times.ts';
-import { isRetyped, notingPlans } from '../periods/typed-traffic.ts';
+import { isRetyped, notingPlans, trafficIn } from '../periods/typed-traffic.ts';
 import {
   isTimed,
   madeFor,
@@ -213,8 +213,8 @@ const operations = {
   },
 
   /**
-   * The control 删. Without a plan that an arterial has issued, the junction leaves its wave; and what was saved for a plan's
-   * period since it was filed goes with it.
+   * The control 删. Without a plan that an arterial has issued, the junction leaves its wave; and with a plan goes what was saved
+   * for its period since it was filed, and traffic that was typed for it alone.
    */
   spotSchemeAskDelete(id: string): void {
     if (!allowed('spot', 'edit', '删除时段方案')) return;
@@ -226,7 +226,9 @@ const operations = {
     const period = entry && scheme && madeFor(entry, scheme);
     // Too much traffic to be timed is saved as well.
     const isSaved = !!period?.optPhases || !!period?.outdated;
-    const question = scheme?.source === 'arterial' ? issued : isSaved && saved;
+    const left = trafficIn({ ...entry, periods: entry?.periods?.filter((own) => own !== period) });
+    const isLost = !!period && trafficIn(entry).some((flows) => !left.includes(flows));
+    const question = scheme?.source === 'arterial' ? issued : (isSaved || isLost) && saved;
     if (!question || confirm(question)) qv.spotSchemeDelete(id);
   },
 
