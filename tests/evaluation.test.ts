@@ -437,3 +437,25 @@ test('单点评价 counts, lists and maps the junctions of the city that it name
   await page.evaluate(() => qv.onCityChange('全国'));
   await expect.poll(async () => (await shows()).slice(0, 3)).toEqual(['全国', 7, 7]);
 });
+
+test('who is held to a city gets a Word report of its arterials alone', async ({ open }) => {
+  const intersections = LINE.intersections.map((it, i) => ({
+    ...it,
+    ...{ name: `文昌路${i}`, lat: 32.39, lng: 119.41 + i / 200 },
+  }));
+  const own = { ...LINE, id: 'own', name: '文昌路', city: '扬州市', prov: '江苏省', intersections };
+  const region = { province: '江苏省', city: '扬州市' };
+  const { page } = await open({ account: { role: 'user', region }, work: { lines: [LINE, own] } });
+  const button = page.getByRole('button', { name: '导出 Word' });
+  const download = page.waitForEvent('download');
+  await button.click();
+  const text = readFileSync(await (await download).path(), 'utf8');
+  expect(text).toContain('文昌路');
+  expect(text).not.toContain('杨高中路');
+
+  await page.evaluate(() => {
+    qv.state.lines = qv.state.lines.filter(({ id }) => id !== 'own');
+  });
+  await button.click();
+  await expect.poll(() => page.textContent('#toastMsg')).toContain('暂无可生成报告的干线');
+});

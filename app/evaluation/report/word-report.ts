@@ -16,6 +16,7 @@ import { figuresOf } from '../../live/cars/baseline.ts';
 import type { Trip } from '../../live/cars/trip.ts';
 import { hoursOfPlans } from '../../live/timing/wave.ts';
 import { hoursEnded } from '../../live/timing/wave-news.ts';
+import { isFromElsewhere } from '../../shell/city/region.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../../shell/help.ts';
 import { WHOSE } from '../compare/comparison.ts';
 import { qvReportBarChartSVG } from './bar-chart.ts';
@@ -58,9 +59,9 @@ const tell = (text: string): void => {
   qv.addMonitorAiMessage('ai', html`${text}`);
 };
 
-/** Lines that are placed as a whole. */
-const isReported = ({ intersections }: Line): boolean =>
-  intersections.length >= 2 && intersections.every(positionOf);
+/** Lines that are placed as a whole. Who is held to a region sees none of other regions, like the examples. */
+const isReported = (line: Line): boolean =>
+  line.intersections.length >= 2 && line.intersections.every(positionOf) && !isFromElsewhere(line);
 
 /** Tables and diagrams speak of 上行 and 下行. */
 const ONLY: Readonly<Record<string, string>> = { outbound: '（仅上行）', inbound: '（仅下行）' };

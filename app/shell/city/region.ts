@@ -24,7 +24,7 @@ const ownCities = (): readonly string[] => {
   return city ? [city] : citiesOf(province);
 };
 
-/** Whether a record from outside says of itself that it belongs to another region; one that names none may be from here. */
+/** Whether a record says of itself that it belongs to another region; one that names none may be from here. */
 export function isFromElsewhere({ prov = '', city = '' }: Owned): boolean {
   const lock = page.__qvRegionLock;
   if (!lock) return false;
