@@ -23,7 +23,8 @@ const nameOf = (row: DataRow): string => String(qvArchDoc(row).name || row.name 
 
 const entryRow: RowOf = (row, from) => {
   const entry = entryOf(row);
-  const C = entry && qv.qvRunsNow(entry).C;
+  // By its name, the user's own arterials would time it.
+  const C = entry && qv.qvRunsNow({ ...entry, name: '' }).C;
   const index = __qvSharedRows.indexOf(row);
   return html`<tr data-key="${row.pk}"><td class="name">${nameOf(row)}</td><td>${from}</td><td>周期 ${C || '-'}s</td>
     <td class="ops"><button type="button" class="text-btn"${on('click', 'qvSharedAdopt', index)}>另存为我的</button></td></tr>`;
