@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { atRest, expect, test } from './support.ts';
+import { atRest, expect, type Opened, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -434,4 +434,104 @@ test('who signs in after somebody else on one computer does not see that one’s
       return tabs.map((tab) => tab!.textContent!.includes('东门路口'));
     });
   await expect.poll(seen).toEqual([false, false, false]);
+});
+
+test('of two halves of a street with one name, each runs its own plans, and whoever shares a junction gets his back', {
+  timeout: 200_000,
+}, async ({ open }) => {
+  const [street] = WORK_STATE.lines as { intersections: { name: string }[] }[];
+  const { name } = street.intersections[2];
+  const account = (id: string, username: string) => ({ id, username, role: 'user' }) as const;
+  const machine = (who: ReturnType<typeof account>, lineName: string, from: number, beside?: Opened) => {
+    const line = { ...street, name: lineName, intersections: street.intersections.slice(from, from + 3) };
+    const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T08:00+08:00') });
+    return open({ account: who, work: { lines: [line] }, beside, before });
+  };
+  const save = ({ page }: Opened, cycle: number, hours: { start: string; end: string }) =>
+    page.evaluate(
+      ([cycle, hours]) => {
+        qv.switchTab('config');
+        Object.assign(qv.qvLineSchedule(qv.qvCurLine()), hours);
+        qv.onCommonCycleChange(cycle);
+        qv.saveCurrentPlanConfirm();
+        const told = document.getElementById('savePlanModal')!.innerText;
+        qv.qvCloseModal('savePlanModal');
+        qv.saveCurrentPlan();
+        return told;
+      },
+      [cycle, hours] as const,
+    );
+  /** What the junction runs at eight and at noon; ends with * while it is a colleague's. */
+  const runs = async ({ page }: Opened) => {
+    await read(page);
+    return page.evaluate((name) => {
+      const entry = qv.state.spotLedger.find((own) => own.name === name);
+      const cycles = ['08:00', '12:00'].map(
+        (at) => entry && qv.qvRunsNow(entry, new Date(`2026-12-24T${at}`)).C,
+      );
+      return cycles.join(' ') + (entry?.__sharedRef ? '*' : '');
+    }, name);
+  };
+  const [morning, day] = [
+    { start: '07:00', end: '09:00' },
+    { start: '00:00', end: '24:00' },
+  ];
+  const share = ({ page }: Opened) =>
+    page.evaluate((name) => qv.qvDataSync.toggleShare(qv.spotLedgerFind(name)!.id), name);
+
+  const li = await machine(account('u_2', 'li'), '扬子江路', 0);
+  await save(li, 110, morning);
+  await li.page.evaluate(() => {
+    for (const { id } of [...qv.state.spotLedger]) qv.qvDataSync.toggleShare(id);
+  });
+  await sent(li.page);
+  const ran = await runs(li);
+
+  // By the colleague's arterial, which times the junction before anybody has copied it.
+  const wang = await machine(account('u_3', 'wang'), '扬子江路', 2, li);
+  await expect.poll(() => runs(wang)).toContain('*');
+  expect(await save(wang, 90, day)).not.toContain('此前下发');
+  await expect.poll(() => wang.page.textContent('#toastMsg')).toContain('方案已保存');
+  expect(await wang.page.textContent('#toastMsg')).not.toContain('此前下发');
+  expect(await runs(wang)).toBe('90 90');
+
+  // Who draws li's half again, with the same hours, issues them anew: those that the junctions have are li's.
+  const chen = await machine(account('u_5', 'chen'), '扬子江路', 0, li);
+  await expect.poll(() => runs(chen)).toBe(`${ran}*`);
+  // 单点优化 offers none of li's to be edited: the copy in which that would be saved won't have them.
+  const offered = (name: string) => {
+    qv.spotLedgerLoad(qv.spotLedgerFind(name)!.id);
+    return qv.state.spot!.schemes.map((scheme) => scheme.source);
+  };
+  expect(await chen.page.evaluate(offered, name)).toEqual(['self']);
+  await chen.page.evaluate((hours) => {
+    const line = qv.qvCurLine();
+    Object.assign(qv.qvLineSchedule(line), hours);
+    qv.onCommonCycleChange(110);
+    qv.applyLineDetail();
+  }, morning);
+  expect(await runs(chen)).toBe(ran);
+
+  // By hand, where no arterial has that name: the dialog shows what li runs, and all of it stays.
+  const zhao = await machine(account('u_4', 'zhao'), '长江路', 2, li);
+  await expect.poll(() => runs(zhao)).toBe('100 100*');
+  await zhao.page.getByRole('button', { name: '路口档案', exact: true }).click();
+  await zhao.page.getByRole('button', { name: '共享档案' }).click();
+  const row = zhao.page.locator('#qvSharedModal tr', { hasText: name });
+  expect(await row.innerText()).toContain('周期 110s');
+  await row.getByRole('button', { name: '另存为我的' }).click();
+  const issuers = () =>
+    zhao.page.evaluate((name) => qv.spotLedgerFind(name)!.schemes!.map((s) => s.fromLine), name);
+  expect(await issuers()).toContain('扬子江路');
+  await share(zhao);
+  await sent(zhao.page);
+
+  // Li has another plan by now, loses his junction, and takes it back from zhao.
+  await save(li, 120, morning);
+  const own = await runs(li);
+  expect(own).toMatch(/^120 /);
+  await li.page.evaluate((name) => qv.archiveDeleteDo(qv.spotLedgerFind(name)!.id), name);
+  await expect.poll(() => runs(li)).toContain('*');
+  await li.page.evaluate((name) => qv.qvDataSync.adoptShared(qv.spotLedgerFind(name)!.id), name);
+  expect(await runs(li)).toBe(own);
 });

@@ -43,7 +43,16 @@ import { trafficOf } from './entry-figures.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
-import { copyId, filedId, followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
+import {
+  asOwn,
+  copyId,
+  filedId,
+  followEntry,
+  idsOf,
+  isForeign,
+  newEntryId,
+  noteSave,
+} from './own-entries.ts';
 import { type SavedPart, savePart } from './save-part.ts';
 
 const ADOPTED = '沿用干线配时，未写入干线';
@@ -124,7 +133,7 @@ function entryOf(
 ): { entry: ArchiveEntry; whyUnplanned: string } {
   const [lat, lng] = positionOf(s) ?? [null, null];
   const entry: ArchiveEntry = { id: '', name: '' };
-  if (previous && isForeign(previous)) copyFields(previous, entry, KEPT_FIELDS);
+  if (previous && isForeign(previous)) copyFields(asOwn(previous), entry, KEPT_FIELDS);
   else if (previous) Object.assign(entry, structuredClone({ ...previous, autoFromLine: undefined }));
   if (previous?.plan) {
     entry.plan = structuredClone(previous.plan);

@@ -7,6 +7,7 @@ import { page } from '../../core/work/page.ts';
 import { isSeedEntry, seedHash } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { movePick } from '../list/list-state.ts';
+import { leaveNamesakes } from '../sync/catch-up.ts';
 import { isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { joined } from './entry-lookup.ts';
 
@@ -80,15 +81,22 @@ export function copyId(entry: ArchiveEntry): string {
   return isSeedEntry(id) && !taken.has(id) ? id : newEntryId(taken);
 }
 
+/** The entry itself or, if it is somebody else's, what the user's own copy of it holds. */
+export function asOwn(entry: ArchiveEntry): ArchiveEntry {
+  if (!isForeign(entry)) return entry;
+  const { __sharedRef, __srcPk, __srcOwner, __srcName, __srcLabel, __srcId, ...rest } = entry;
+  const { __shared, __shareBy, __shareAt, __creator, __copyOf, ...fields } = rest;
+  const own = structuredClone(fields);
+  leaveNamesakes(own);
+  return own;
+}
+
 /** The entry itself or, if it is somebody else's, a copy of the user's own in its place. */
 export function ownEntry(entry: ArchiveEntry): ArchiveEntry {
   const at = state.spotLedger.indexOf(entry);
   if (at < 0 || !isForeign(entry)) return entry;
-  const id = copyId(entry);
-  const { __sharedRef, __srcPk, __srcOwner, __srcName, __srcLabel, __srcId, ...rest } = entry;
-  const { __shared, __shareBy, __shareAt, __creator, __copyOf, ...fields } = rest;
-  const own = { ...structuredClone(fields), id };
-  if (!isSeedEntry(id)) own.createdAt = localDateTime();
+  const own = { ...asOwn(entry), id: copyId(entry) };
+  if (!isSeedEntry(own.id)) own.createdAt = localDateTime();
   state.spotLedger[at] = own;
   followEntry(entry, own);
   return own;

@@ -98,6 +98,14 @@ export function stayingBeside(issued: readonly { entry: ArchiveEntry; scheme: Ti
   return new Set(beside.map(({ issuedAt }) => issuedAt));
 }
 
+/** Ends what an entry tells of schemes that arterials had issued to it, once they are gone. */
+export function noteEnded(entry: ArchiveEntry): void {
+  if (!archManualScheme(entry)) delete entry.manualScheme;
+  const latest = archiveLatestScheme(entry);
+  if (latest?.C) entry.C = latest.C;
+  if (entry.ctrlMode === '干线绿波' && latest?.source !== 'arterial') entry.ctrlMode = '单点优化';
+}
+
 /** Issues a scheme to an entry; tells which of its own it replaced. Nobody misses the one it was given to start with. */
 export function issueTo(entry: ArchiveEntry, scheme: TimingScheme, staying?: Issues): ReplacedScheme[] {
   const rivals = selfSchemesActiveInWindow(entry, scheme);

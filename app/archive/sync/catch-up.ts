@@ -7,7 +7,7 @@ import { entriesOf } from '../entries/entry-lookup.ts';
 import { isIssuedBy } from '../schemes/running.ts';
 import { issuesInForce, planText, schemeSnapshot } from '../schemes/schemes.ts';
 import { hoursKey, windowLength } from '../schemes/windows.ts';
-import { issueTo, ownWindow } from './arterial-scheme.ts';
+import { issueTo, noteEnded, ownWindow } from './arterial-scheme.ts';
 import { keepFitting } from './fitting-phases.ts';
 import { completeRecord, lineRecords, timingKey } from './line-timing.ts';
 import { isOneCrossing, isSameJunction, type NamedPlace } from './same-junction.ts';
@@ -75,7 +75,7 @@ export const isIssueOf = (plan: Timed, holders: readonly Holder[]): boolean =>
 const issuedBeside = (entry: ArchiveEntry, line: Line): Holder[] =>
   line.intersections.flatMap((it) => {
     const [other] = entriesOf(it);
-    if (!other || other === entry || other.standalone) return [];
+    if (!other || other === entry || other.standalone || other.__sharedRef) return [];
     return (other.schemes ?? []).filter(isIssuedBy(line)).map((scheme) => ({ it, scheme }));
   });
 
@@ -143,6 +143,23 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
       ...{ C: record.C, phaseCount, plan: planText(record.C, phaseCount) },
     };
     issueTo(entry, own, staying);
+  }
+}
+
+/**
+ * Colleagues' arterials may bear the names of the user's own. What only theirs have issued leaves a copy of their entry, and
+ * the user's give what they have issued.
+ */
+export function leaveNamesakes(copy: ArchiveEntry): void {
+  for (const line of state.lines) {
+    const isIts = isIssuedBy(line);
+    const isTheirs = (scheme: TimingScheme): boolean =>
+      isIts(scheme) && !issuedBeside(copy, line).some((own) => own.scheme.issuedAt === scheme.issuedAt);
+    if (!copy.schemes?.some(isTheirs)) continue;
+    copy.schemes = copy.schemes.filter((scheme) => !isTheirs(scheme));
+    noteEnded(copy);
+    const place = standingOf(copy).find((standing) => standing.line === line);
+    if (place) catchUp(copy, place);
   }
 }
 

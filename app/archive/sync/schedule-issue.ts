@@ -9,7 +9,7 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
-import { ownEntry } from '../entries/own-entries.ts';
+import { asOwn, ownEntry } from '../entries/own-entries.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
 import {
   archiveSchemePush,
@@ -57,7 +57,9 @@ function followersOf(line: Line): Follower[] {
 }
 const known = (followers: readonly Follower[]): KnownFollower[] =>
   followers.filter((follower): follower is KnownFollower => !!follower.entry);
-export const knownFollowers = (line: Line): KnownFollower[] => known(followersOf(line));
+/** The same, to read what the line has issued: others' entries may hold what their lines of its name have. */
+export const knownFollowers = (line: Line): KnownFollower[] =>
+  known(followersOf(line)).map((follower) => ({ ...follower, entry: asOwn(follower.entry) }));
 
 /** The same, with the entries to write into. */
 const toWrite = (followers: readonly Follower[]): KnownFollower[] =>
@@ -126,7 +128,7 @@ export const schemeText = (s: TimingScheme): string => `${schemeHours(s)}（周�
 /** The junctions that follow a line and lack one of the plans that it has for all, also once it is saved: most have joined since. */
 export function withoutPlan(line: Line, { issuedAt, lineName }: TimingScheme): string {
   const has = ({ it, entry = { id: '', name: it.name } }: Follower) =>
-    caughtUp(entry, { it, line }).schemes?.some((s) => isIssuedBy(line)(s) && s.issuedAt === issuedAt);
+    caughtUp(asOwn(entry), { it, line }).schemes?.some((s) => isIssuedBy(line)(s) && s.issuedAt === issuedAt);
   // Where each has hours of its own, some have none.
   const without = lineName === undefined ? followersOf(line).filter((follower) => !has(follower)) : [];
   return without.map(({ it, i }) => `「${junctionName(it, i)}」`).join('');
@@ -252,8 +254,9 @@ export function issueOutlook(line: Line): IssueOutlook {
   const followers = followersOf(line);
   const lacks = isForAll(schedule) ? lacksTime(schedule) : lacksHours(followers);
   const issues = isForAll(schedule) ? !lacks : followers.some(({ it }) => hasOwnHours(it));
-  const junctions = issues ? issueFor(schedule)(line, known(followers)) : [];
-  const ends = endedBy(line, known(followers), junctions);
+  const entries = knownFollowers(line);
+  const junctions = issues ? issueFor(schedule)(line, entries) : [];
+  const ends = endedBy(line, entries, junctions);
   return { issues, lacks, ends, beside: besideOf(line, junctions) };
 }
 

@@ -4,7 +4,7 @@ import { changed, prepares } from '../../core/kit/views.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
-import { isForeign } from '../entries/own-entries.ts';
+import { asOwn, isForeign } from '../entries/own-entries.ts';
 import {
   qvEnsureAllDayScheme,
   qvMakeAllDayScheme,
@@ -39,9 +39,10 @@ const operations = {
     const s = qv.spotEnsure();
     const found = qv.spotOpenEntry();
     if (!found) return 0;
-    // Who may only look sees the schemes of the periods too, in a copy, each time under the same keys.
+    // Who may only look sees the schemes of the periods too, in a copy, each time under the same keys. Of a colleague's entry
+    // these are the ones that the user's own copy will have, into which all edits go.
     const mayEdit = qv.qvPermOk(['archive', 'spot'], 'edit') && !isForeign(found);
-    const entry = mayEdit ? found : structuredClone(found);
+    const entry = mayEdit ? found : structuredClone(asOwn(found));
     if (qv.qvEnsureAllDayScheme(entry)) changed('archive');
     tieWaiting(entry);
     const periods = qvSyncPeriodsToSchemes(entry, mayEdit ? undefined : 0);

@@ -1,6 +1,7 @@
 /** Sharing entries, and working with those that others share. The operations belong to `qvDataSync`. */
 
 import { copyId } from '../../archive/entries/own-entries.ts';
+import { leaveNamesakes } from '../../archive/sync/catch-up.ts';
 import { withPlansTied } from '../../archive/sync/filed-plans.ts';
 import { isSameJunction, isSamePlace, JunctionSet } from '../../archive/sync/same-junction.ts';
 import { groupBy } from '../../core/kit/groups.ts';
@@ -44,6 +45,7 @@ export function ownCopy(source: object, without: readonly string[] = []): Archiv
     if (own.plan) own.plan.name = own.name;
     qv.toastAlso(`你已有该路口的档案，这份另存为「${own.name}」`);
   }
+  leaveNamesakes(own);
   return own;
 }
 
