@@ -215,6 +215,88 @@ test('a morning, an evening and a holiday plan outlast loading, new dates, and a
   expect(after.beside + after.said).not.toContain('继续有效');
 });
 
+test('a holiday plan and one for a festival take the place of the usual ones on their dates alone', async ({
+  open,
+}) => {
+  const { page } = await open({ before });
+  const HOLIDAYS = ['2026-12-28', '2026-12-29', '2026-12-30', '2026-12-31', '2027-01-01', '2027-01-02'];
+  type Hours = [start: string, end: string, mode?: string, dates?: string[]];
+  /** Saves the open plan; tells what the form says of the arterial's others. */
+  const save = (name: string, hours?: Hours, cycle?: number) =>
+    page.evaluate(
+      ([name, hours, C]) => {
+        qv.switchTab('config');
+        qv.configShowDetail();
+        if (C) qv.onCommonCycleChange(C);
+        const [start, end, mode = 'daily', dates = []] = hours ?? [];
+        if (hours) Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end, mode, dates });
+        qv.saveCurrentPlanConfirm();
+        const told = [...document.querySelectorAll('#savePlanModal :is(.banner.warn, .banner.info)')];
+        qv.qvCloseModal('savePlanModal');
+        qv.saveCurrentPlanExec(0, name);
+        return told.map(({ textContent }) => textContent).filter((text) => text?.includes('本干线'));
+      },
+      [name, hours, cycle] as const,
+    );
+  const load = (name: string) =>
+    page.evaluate((name) => qv.applyPlan(qv.state.savedPlans.findLastIndex((p) => p.name === name)), name);
+  await save('平峰', ['00:00', '23:59'], 90);
+  await save('早高峰', ['07:00', '09:00', 'workday'], 120);
+  await load('平峰');
+  expect(await save('寒假', ['07:00', '09:00', 'custom', HOLIDAYS])).toEqual([
+    '本干线此前下发的 00:00–23:59（周期 90s）方案在其余时段继续有效',
+    '本干线此前下发的 工作日 07:00–09:00（周期 120s）方案只在其余日期继续有效',
+  ]);
+  await save('晚高峰', ['17:00', '19:00'], 110);
+  expect(await save('灯会', ['18:00', '22:00', 'custom', ['2027-01-01']], 130)).toEqual([
+    '本干线此前下发的 00:00–23:59（周期 90s）、17:00–19:00（周期 110s）方案在其余时段继续有效',
+  ]);
+  // Saved again, they leave those for certain dates alone.
+  for (const name of ['晚高峰', '平峰']) {
+    await load(name);
+    expect((await save(name)).join()).toMatch(
+      /^(?!.*结束).*2027-01-01 18:00–22:00（周期 130s）.*方案继续有效，在其时段内优先运行/,
+    );
+  }
+
+  // The sheet of the usual plan leads to the others, and says when it holds beside its own hours.
+  const sheet = await exported(page, await page.evaluate(() => qv.qvCurLine().name));
+  const other = (hours: string, C: number) =>
+    `${hours} 按本干线周期 ${C}s 的另一方案运行，按该方案的配时信息表设置`;
+  expect(/运行时段：(.*?)。/.exec(sheet)![1].split('；').sort()).toEqual(
+    [
+      '00:00–23:59 · 每日',
+      '2026-12-28~2027-01-02 07:00–09:00 也按本表运行',
+      other('工作日 07:00–09:00（2026-12-28~2027-01-01 除外）', 120),
+      other('2027-01-01 17:00–18:00、其他日期 17:00–19:00', 110),
+      other('2027-01-01 18:00–22:00', 130),
+    ].sort(),
+  );
+
+  await page.reload();
+  /** The cycle that the lamps of all junctions show as the day goes by. */
+  const lamps = async (day: string) => {
+    const cycles = [];
+    for (const time of ['08:00', '12:00', '17:30', '18:30', '20:00']) {
+      await page.clock.setSystemTime(new Date(`${day}T${time}+08:00`));
+      const shown = await page.evaluate(() => {
+        const line = qv.qvCurLine();
+        return line.intersections.map((it) => qv.qvLiveCtxNow(it, line)!.C);
+      });
+      expect(new Set(shown).size, `${day} ${time}: ${shown}`).toBe(1);
+      cycles.push(shown[0]);
+    }
+    return cycles.join(' ');
+  };
+  const USUAL = { workday: '120 90 110 110 90', weekend: '90 90 110 110 90' };
+  expect(await lamps('2026-12-25')).toBe(USUAL.workday);
+  expect(await lamps('2026-12-27')).toBe(USUAL.weekend);
+  expect(await lamps('2026-12-28')).toBe('90 90 110 110 90');
+  expect(await lamps('2027-01-01')).toBe('90 90 110 130 130');
+  expect(await lamps('2027-01-02')).toBe(USUAL.weekend);
+  expect(await lamps('2027-01-04')).toBe(USUAL.workday);
+});
+
 test('a crossing keeps the plan that it got last for these hours, whatever is saved for others', async ({
   open,
 }) => {

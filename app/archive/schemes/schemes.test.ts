@@ -133,6 +133,12 @@ test.each([
   ['the peak of a day', { start: '07:00', end: '09:00' }, { end: '24:00' }, true],
   ['one of the chosen dates', { dates: ['2026-10-01', '2026-10-02'] }, { dates: ['2026-10-02'] }, true],
   ['more dates', { dates: ['2026-10-02'] }, { dates: ['2026-10-01', '2026-10-02'] }, false],
+  [
+    'longer hours, which one junction has on its only date',
+    { start: '07:00', end: '09:00' },
+    { dates: ['2026-10-02'], lineName: '学府路', linePhases: undefined },
+    false,
+  ],
 ] as [string, TimingScheme, TimingScheme, boolean][])(
   "an arterial's former plan goes on beside a new one: %s",
   (_name, former, latter, stays) => {
@@ -143,6 +149,6 @@ test.each([
         ...fields,
       },
     });
-    expect(isBeside(plan(85, former), plan(100, latter))).toBe(stays);
+    expect(isBeside(plan(85, former), plan(100, latter), [])).toBe(stays);
   },
 );

@@ -9,7 +9,15 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { timingKey } from '../sync/line-timing.ts';
-import { hoursKey, isWithin, qvSchemeSameWindow, qvSchemeWinKey, type SchemeWindow } from './windows.ts';
+import { before } from './running.ts';
+import {
+  coversWindow,
+  hoursKey,
+  isWithin,
+  qvSchemeSameWindow,
+  qvSchemeWinKey,
+  type SchemeWindow,
+} from './windows.ts';
 
 interface Schemed {
   schemes?: TimingScheme[];
@@ -47,12 +55,22 @@ const takesDates = ({ dates = [] }: TimingScheme, old: TimingScheme): boolean =>
 
 /**
  * Whether a line's new scheme and an old one are two plans, one of them for some hours or dates of the other, and not one
- * whose hours have changed.
+ * whose hours or days have changed. `issued`: all that the junction has got from the line.
  */
-export const isBeside = (old: TimingScheme, scheme: TimingScheme): boolean =>
-  !isTimedAlike(old, scheme) &&
-  isWithin(old, scheme) &&
-  !(hoursKey(old) === hoursKey(scheme) && takesDates(scheme, old));
+export function isBeside(old: TimingScheme, scheme: TimingScheme, issued: readonly TimingScheme[]): boolean {
+  const isAlike = isTimedAlike(old, scheme);
+  const [dated, usual] = modeOf(old) === 'custom' ? [old, scheme] : [scheme, old];
+  // The date of a single junction belongs to a plan that others may run every day.
+  if (modeOf(dated) === 'custom' && modeOf(usual) === 'daily' && dated.lineName === undefined) {
+    const isOtherFirst = (other: TimingScheme): boolean =>
+      before(other, usual) < 0 && qvSchemeSameWindow(other, dated) && !isTimedAlike(other, usual);
+    // Where the usual plan would run the same in all that time, it has only got other days.
+    return !isAlike || !coversWindow(usual, dated) || issued.some(isOtherFirst);
+  }
+  return (
+    !isAlike && isWithin(old, scheme) && !(hoursKey(old) === hoursKey(scheme) && takesDates(scheme, old))
+  );
+}
 
 /**
  * When the plans were issued that a line goes on with, of all that it has issued to its junctions. One of them may have kept
@@ -71,7 +89,7 @@ export type Issues = ReadonlySet<number | undefined>;
 /**
  * A line's new schedule replaces what that line issued for the same hours, so that it can be narrowed too, and so can the
  * dates that were chosen for it. Those for chosen dates, for workdays and for weekends stand side by side, and so do a
- * plan for the day and one for its peak.
+ * plan for the day and one for its peak, or one for every day and one for chosen dates.
  */
 export function replacedBy(scheme: TimingScheme, staying: Issues): (old: TimingScheme) => boolean {
   if (scheme.source !== 'arterial')

@@ -92,9 +92,10 @@ export function ownWindow({ start, end, date }: IntersectionSchedule): Partial<T
 
 /** What a line has issued before and goes on with: two plans of it may time some of its junctions alike. */
 export function stayingBeside(issued: readonly { entry: ArchiveEntry; scheme: TimingScheme }[]): Issues {
-  const beside = issued.flatMap(({ entry: { schemes = [] }, scheme }) =>
-    schemes.filter((old) => old.fromLine === scheme.fromLine && isBeside(old, scheme)),
-  );
+  const beside = issued.flatMap(({ entry: { schemes = [] }, scheme }) => {
+    const its = schemes.filter((old) => old.fromLine === scheme.fromLine);
+    return its.filter((old) => isBeside(old, scheme, its));
+  });
   return new Set(beside.map(({ issuedAt }) => issuedAt));
 }
 

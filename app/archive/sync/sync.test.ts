@@ -9,7 +9,7 @@ import { state } from '../../core/work/state.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { planAt } from '../schemes/running.ts';
 import { archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
-import { arterialScheme, issueTo, scheduleFields } from './arterial-scheme.ts';
+import { arterialScheme, issueTo, scheduleFields, stayingBeside } from './arterial-scheme.ts';
 import { catchUp } from './catch-up.ts';
 import { periodForLines } from './design-to-line.ts';
 import { isOpenJunction } from './junction-change.ts';
@@ -153,6 +153,49 @@ test('an issued schedule replaces the junction’s own scheme of the same window
     '单点全天方案',
   ]);
 });
+
+/** Each plan: its cycle, which tells its timing, its hours, and its days, if not all. */
+const [HOLIDAY, SUNDAY] = ['2027-01-01', '2027-01-03'];
+const [ALL_DAY, WORKDAY_PEAK] = ['90 00:00–23:59', '120 07:00–09:00 workday'];
+test.each([
+  ['holidays without the peak', [ALL_DAY, WORKDAY_PEAK, `90 07:00–09:00 ${HOLIDAY}`], 3],
+  ['whole holidays', [ALL_DAY, WORKDAY_PEAK, `90 00:00–23:59 ${HOLIDAY}`], 3],
+  ['the usual plan anew', [WORKDAY_PEAK, `90 07:00–09:00 ${HOLIDAY}`, ALL_DAY], 3],
+  ['a festival in part of a peak', ['110 17:00–19:00', `130 18:00–22:00 ${HOLIDAY}`], 2],
+  ['that peak anew', [`130 18:00–22:00 ${HOLIDAY}`, '110 17:00–19:00'], 2],
+  ['longer on dates than every day', ['130 18:00–22:00', `130 17:00–22:00 ${HOLIDAY}`], 2],
+  ['from now on only on dates', [ALL_DAY, `90 00:00–23:59 ${HOLIDAY}`], 1],
+  ['on dates, and only for a peak', [ALL_DAY, `90 07:00–09:00 ${HOLIDAY}`], 1],
+  ['from now on every day', [`90 07:00–09:00 ${HOLIDAY}`, ALL_DAY], 1],
+  ['other dates', [ALL_DAY, `120 07:00–09:00 ${HOLIDAY}`, `120 07:00–09:00 ${SUNDAY}`], [0, 2]],
+  ['a festival, every day by mistake', [ALL_DAY, '130 18:00–22:00', `130 18:00–22:00 ${HOLIDAY}`], [0, 2]],
+  ['only on workdays', [ALL_DAY, '90 00:00–23:59 workday'], 1],
+  ['hours and days corrected together', ['120 07:00–09:00', '120 07:30–09:30 workday'], 1],
+  ['a peak given up', [ALL_DAY, WORKDAY_PEAK, '90 07:00–09:00 workday', ALL_DAY], 1],
+  [
+    'a holiday plan given up',
+    [ALL_DAY, `120 07:00–09:00 ${HOLIDAY}`, `90 07:00–09:00 ${HOLIDAY}`, ALL_DAY],
+    1,
+  ],
+] as [string, string[], number | number[]][])(
+  "which of an arterial's plans go on, saved one after the other: %s",
+  (_name, plans, left) => {
+    const entry: ArchiveEntry = { id: '1', name: '甲', schemes: [] };
+    plans.forEach((name, i) => {
+      const [C, hours, days = 'daily'] = name.split(' ');
+      const [start, end] = hours.split('–');
+      const mode = days.startsWith('2') ? 'custom' : (days as 'daily' | 'workday');
+      const scheme: TimingScheme = {
+        ...scheduleFields(line, { start, end, mode, dates: [days] }),
+        ...{ name, source: 'arterial', fromLine: line.name, issuedAt: i + 1 },
+        linePhases: completeRecord({ ...lineRecords(line)[0], C: Number(C) }, null),
+      };
+      issueTo(entry, scheme, stayingBeside([{ entry, scheme }]));
+    });
+    const expected = typeof left === 'number' ? plans.slice(-left) : left.map((i) => plans[i]);
+    expect(entry.schemes!.map(({ name }) => name)).toEqual(expected);
+  },
+);
 
 test('of plans for the same hours, an issue for workdays replaces that for workdays alone', () => {
   const own = (days: DayRule['days'], issuedAt: number): TimingScheme => ({
