@@ -255,15 +255,20 @@ test('a file that is none changes nothing', async ({ open }) => {
   }
 });
 
-/** Width and height of the diagram's picture. */
-async function pictured(page: Page): Promise<number[]> {
+/** The diagram's picture. */
+async function exported(page: Page): Promise<Buffer> {
   const download = page.waitForEvent('download');
   await page.evaluate(() => {
     qv.switchTab('config');
     qv.configShowDetail();
     void qv.exportImage();
   });
-  const png = readFileSync(await (await download).path());
+  return readFileSync(await (await download).path());
+}
+
+/** Its width and height. */
+async function pictured(page: Page): Promise<number[]> {
+  const png = await exported(page);
   return [png.readUInt32BE(16), png.readUInt32BE(20)];
 }
 
@@ -281,4 +286,16 @@ test('the picture of a diagram tells where its wave ends', async ({ open }) => {
     qv.spotFollowLine(false);
   });
   expect(await pictured(page)).toEqual([width, height + 40]);
+});
+
+test('a picture has the emoji of a name', async ({ open }) => {
+  const { page } = await open();
+  const named = async (name: string): Promise<Buffer> => {
+    await page.evaluate((name) => qv.qvJunctionRename(qv.qvCurLine().intersections[0], name), name);
+    // The first picture with an emoji may lack it.
+    await exported(page);
+    return exported(page);
+  };
+  const school = await named('🏫路口');
+  expect((await named('🍎路口')).equals(school)).toBe(false);
 });

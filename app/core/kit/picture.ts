@@ -7,13 +7,18 @@ const base64 = (file: Blob): Promise<string> =>
     reader.readAsDataURL(file);
   });
 
-/** The page's own fonts as a style sheet: a picture is drawn without the page and knows only what it carries. */
-async function fontsInUse(): Promise<string> {
-  const loaded = new Set([...document.fonts].filter((f) => f.status === 'loaded').map((f) => f.family));
+/**
+ * The page's own fonts that a drawing needs, as a style sheet: a picture is drawn without the page and knows only what it
+ * carries. The page itself may not have loaded them yet.
+ */
+async function fontsFor(markup: string): Promise<string> {
+  const families = new Set([...document.fonts].map(({ family }) => family).filter((f) => markup.includes(f)));
+  const needed = await document.fonts.load(`1em ${[...families]}`, markup);
+  const ranges = new Set(needed.map(({ unicodeRange }) => unicodeRange));
   const faces = [...document.styleSheets].flatMap((sheet) =>
     [...sheet.cssRules]
       .filter((rule) => rule instanceof CSSFontFaceRule)
-      .filter((rule) => loaded.has(rule.style.getPropertyValue('font-family').replace(/["']/g, '')))
+      .filter((rule) => ranges.has(rule.style.getPropertyValue('unicode-range')))
       .map(async ({ cssText }) => {
         const address = /url\("?([^")]+)"?\)/.exec(cssText)?.[1];
         if (!address) return '';
@@ -31,12 +36,13 @@ export async function pngOf(drawing: SVGSVGElement, width: number, height: numbe
   drawing.setAttribute('xmlns', SVG);
   drawing.setAttribute('width', String(width));
   drawing.setAttribute('height', String(height));
-  const style = document.createElementNS(SVG, 'style');
-  style.textContent = await fontsInUse().catch(() => '');
-  drawing.prepend(style);
+  const markup = new XMLSerializer().serializeToString(drawing);
+  const inside = markup.indexOf('>') + 1;
+  const fonts = await fontsFor(markup).catch(() => '');
+  const parts = [markup.slice(0, inside), '<style>', fonts, '</style>', markup.slice(inside)];
   const picture = new Image();
-  picture.src = `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(drawing))}`;
-  await picture.decode();
+  picture.src = URL.createObjectURL(new Blob(parts, { type: 'image/svg+xml' }));
+  await picture.decode().finally(() => URL.revokeObjectURL(picture.src));
   const canvas = document.createElement('canvas');
   canvas.width = width * scale;
   canvas.height = height * scale;
