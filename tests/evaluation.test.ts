@@ -131,6 +131,33 @@ test.for(['two-way', 'outbound'] as const)(
   },
 );
 
+test('the title of 导出 Word tells how far the report is, to its own user alone', async ({ open }) => {
+  const lines = [1, 2, 3].map((k) => ({ ...LINE, id: `${k}`, name: `${k}路` }));
+  const { page } = await open({ work: { lines } });
+  const download = page.waitForEvent('download');
+  // In the middle of a report its user signs out, and the next one asks for another.
+  await page.evaluate(() => {
+    const titles: string[] = [];
+    Object.assign(globalThis, { titles });
+    const next = () => {
+      qv.qvLogout();
+      qv.qvGateGuest();
+      void qv.exportWordReport();
+    };
+    Object.defineProperty(document.getElementById('aiWordBtn'), 'title', {
+      set(title: string) {
+        if (title !== '正在生成报告' && titles.push(title) === 2) queueMicrotask(next);
+      },
+    });
+    void qv.exportWordReport();
+  });
+  await download;
+  const titles = () => page.evaluate(() => (globalThis as unknown as { titles: string[] }).titles);
+  const steps = lines.map((_, k) => `正在生成报告（${k + 1}/3）`);
+  const usual = '全部干线的绿波协调优化效果评估报告';
+  await expect.poll(titles).toEqual([...steps.slice(0, 2), usual, ...steps, usual]);
+});
+
 /** What may happen to an arterial after the street's timing has been typed there. */
 const LATER: [act: string, act: () => unknown][] = [
   ['优化', () => qv.onCommonCycleChange(100)],

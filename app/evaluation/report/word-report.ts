@@ -202,7 +202,10 @@ async function write(
   doc.addPageBreak();
   doc.addHeading(CHAPTERS[2], 1);
   addText('ch3');
-  for (const [k, data] of collected.entries()) await addEffects(doc, data, k);
+  for (const [k, data] of collected.entries()) {
+    if (writing === report) setButton(true, `${BUSY}（${k + 1}/${collected.length}）`);
+    await addEffects(doc, data, k);
+  }
   doc.addPageBreak();
   doc.addHeading(CHAPTERS[3], 1);
   addText('ch4');
