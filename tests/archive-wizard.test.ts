@@ -285,6 +285,37 @@ test('what was entered in the wizard outlives the end of the page, and is gone o
   expect([await page.locator('#awLat').isVisible(), asked]).toEqual([true, ['beforeunload', 'confirm']]);
 });
 
+test('the draft of a junction stays on disk until the junction itself has had time to get there', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const onDisk = () =>
+    page.evaluate(async () => {
+      const opening = indexedDB.open('quilvane-accounts');
+      await new Promise((done) => opening.addEventListener('success', done));
+      const records = opening.result.transaction('records').objectStore('records');
+      const reading = records.get('quilvane_v2_archive_wizard|测试员|');
+      await new Promise((done) => reading.addEventListener('success', done));
+      opening.result.close();
+      return `${reading.result}`;
+    });
+  await page.evaluate(() => {
+    qv.archiveNew();
+    qv.archWizInfoSet('name', '云山路口');
+    qv.archWizStep(3);
+    qv.archWizLaneSet('N', 0, 'q', '333');
+  });
+  await expect.poll(onDisk).toContain('云山路口');
+  await page.evaluate(async () => {
+    qv.archWizSaveDo();
+    // Other records are written meanwhile.
+    qv.savePlatform();
+    await new Promise((done) => setTimeout(done, 200));
+  });
+  expect(await onDisk()).toContain('云山路口');
+  await expect.poll(onDisk).toBe('');
+});
+
 test('once the key of the map service is in order, the wizard finds the name that it was refused', async ({
   open,
 }) => {

@@ -16,10 +16,14 @@ const NAME = 'quilvane-accounts';
 /** The time of what stands there: later than everything that its writer had seen. */
 const AT = 'quilvane_v2_accounts_at';
 const RETRY_MS = 5000;
+/** By then the work is on disk, too. */
+const CLEAR_MS = 2000;
 
 const keys = new Set<string>();
 /** What local storage has no room for. */
 const unstored = new Map<string, string>();
+/** Emptied records that the disk still has. */
+const leaving = new Set<string>();
 let latest = 0;
 
 const textOf = (key: string): string | null => unstored.get(key) ?? localStorage.getItem(key);
@@ -27,6 +31,8 @@ const textOf = (key: string): string | null => unstored.get(key) ?? localStorage
 interface DiskRecord {
   read(): string | null;
   write(text: string): void;
+  /** Empties it: on disk a little later, for a crash must not cost both the record and the work that was made of it. */
+  clear(): void;
 }
 
 /** Other windows write it too, so it is read at each use. */
@@ -35,12 +41,21 @@ export function diskRecord(key: string): DiskRecord {
   return {
     read: () => textOf(key),
     write(text) {
+      leaving.delete(key);
       copy(key, text);
       // What was written before the disk has been read must not pass for later than that.
       if (!isRead) return;
       latest = Math.max(Date.now(), latest + 1, timeOfCopy() + 1);
       tellTime();
       void accountsOnDisk(true);
+    },
+    clear() {
+      leaving.add(key);
+      copy(key, '');
+      after(CLEAR_MS, () => {
+        leaving.delete(key);
+        void accountsOnDisk(true);
+      });
     },
   };
 }
@@ -114,7 +129,7 @@ async function write(): Promise<void> {
   let isNew = false;
   for (const key of keys) {
     const text = textOf(key);
-    if (text === null || written.get(key) === text) continue;
+    if (text === null || leaving.has(key) || written.get(key) === text) continue;
     put(key, text);
     written.set(key, text);
     isNew = true;

@@ -18,7 +18,7 @@ function readDraft(editId?: string): Partial<ArchWizState> {
 /** Emptied, not removed: the disk keeps what local storage lacks, and gives it back. */
 export function dropDraft(editId?: string): void {
   const record = recordOf(editId);
-  if (record.read()) record.write('');
+  if (record.read()) record.clear();
 }
 
 export const keepDraft = ({ hint, ...wizard }: ArchWizState): void =>
