@@ -580,3 +580,30 @@ test('a window that opens while another one begins leaves the account its work, 
   const both = ['杨高中路', Number(count) - 1, '一区'];
   for (const page of [first, second]) await expect.poll(() => work(page)).toEqual(both);
 });
+
+test('a window that is hidden while another one adds something finds that when it comes back', async ({
+  open,
+}) => {
+  const { page, url } = await open();
+  const other = await page.context().newPage();
+  await other.goto(url);
+  await atRest(async () => [...(await storedParts(page))]);
+  const isHidden = page.evaluate(() => {
+    qv.state.lines[0].intersections[0].roadWidth = 44;
+    const end = performance.now() + 1500;
+    while (performance.now() < end);
+    dispatchEvent(new Event('pagehide'));
+  });
+  await other.evaluate(() => {
+    const [line] = qv.state.lines;
+    qv.state.lines.push({ ...structuredClone(line), id: 'b', name: '金科路' });
+  });
+  await isHidden;
+  const work = (window: Page) =>
+    window.evaluate(() => {
+      const { lines } = qv.state;
+      return [lines[0].intersections[0].roadWidth, ...lines.map(({ name }) => name)];
+    });
+  for (const window of [page, other])
+    await expect.poll(() => work(window)).toEqual([44, '杨高中路', '金科路']);
+});

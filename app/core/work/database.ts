@@ -139,13 +139,14 @@ export function soundLog(): Promise<void> {
 let writing: Transaction | null = null;
 
 /**
- * Writes the changes, all or none, and gives their time. What other windows have written after `seen` is handed to
- * `takeOver` first, which may alter the changes. From `handOver` on the end of the page doesn't stop it. Fails when
- * `writeOnLeaving` overtakes it.
+ * Writes the changes, all or none, and gives their time, which is later than `last`. What other windows have written after
+ * `seen` is handed to `takeOver` first, which may alter the changes. From `handOver` on the end of the page doesn't stop it.
+ * Fails when `writeOnLeaving` overtakes it.
  */
 export async function writeParts(
   changes: Changes,
   seen: number,
+  last: number,
   takeOver: (others: Found) => void,
   handOver: (at: number) => void,
 ): Promise<number> {
@@ -159,7 +160,7 @@ export async function writeParts(
   }
   const others = found(byOthers(await tx.store.index('at').getAll(later(seen))), seen);
   if (others.texts.size) takeOver(others);
-  const at = nextTime(others.at);
+  const at = nextTime(Math.max(others.at, last));
   let end = performance.now() + SLICE_MS;
   for (const request of requests(tx, changes, at)) {
     if (performance.now() < end) continue;

@@ -32,6 +32,8 @@ const LISTS_OF: Partial<Record<Topic, ListName>> = {
  * what this window began with, as any other may have.
  */
 let stored: Found | null = null;
+/** When this window has last written without reading others first: of them, it knows no more than what came until `stored.at`. */
+let leftAt = 0;
 /** The first comparison with the database has ended. Until then, that may hold work of which this window knows nothing. */
 let isCompared = false;
 /** The marks of the parts when they were last compared. */
@@ -248,6 +250,7 @@ async function keep(): Promise<void> {
     const at = await writeParts(
       changes,
       stored.at,
+      leftAt,
       (others) => takeOthers(others, changes, true),
       (time) => {
         handedOver = time;
@@ -266,6 +269,7 @@ async function keep(): Promise<void> {
       // Everything is written anew.
       stored.texts.clear();
       stored.at = 0;
+      leftAt = 0;
       marks.clear();
     }
     behind = true;
@@ -309,21 +313,21 @@ export function keepOnLeaving(): boolean {
   pending = null;
   Array.from(differences(changes, true));
   if (!changes.size) return false;
-  const { texts, at: before } = stored;
-  const at = writeOnLeaving(changes, before, () => {
+  const { texts, at: seen } = stored;
+  leftAt = writeOnLeaving(changes, Math.max(seen, leftAt), () => {
     // The page has stayed after all: the next beat finds them again.
     for (const key of changes.keys()) {
       texts.delete(key);
       marks.delete(key);
     }
   });
-  nowStored(changes, at);
-  windows?.postMessage(at);
+  nowStored(changes, seen || leftAt);
+  windows?.postMessage(leftAt);
   return true;
 }
 
 /** When the parts were last written; 0 while they are not known. */
-export const storedAt = (): number => stored?.at ?? 0;
+export const storedAt = (): number => Math.max(stored?.at ?? 0, leftAt);
 
 /** Whether the work state may hold more than the stored parts do. */
 export function isAhead(): boolean {
