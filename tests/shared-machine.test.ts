@@ -4,6 +4,7 @@ import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
 import { junctions, lineNames, rename, tip } from './computers.ts';
+import { storedParts } from './stored-parts.ts';
 import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -318,7 +319,9 @@ test('a colleague’s arterial that was open gives way to the work of whoever si
   expect(await found()).toEqual(['干线「世纪大道」已在其他窗口或设备上删除', false, false]);
 });
 
-test('who comes back to an unsaved design finds the plans of his own junction there', async ({ open }) => {
+test('who comes back to an unsaved design finds the plans of his own junction there, and follows his arterial', async ({
+  open,
+}) => {
   const { page } = await open();
   const sent = (text: string) => {
     const isSent = () =>
@@ -338,12 +341,19 @@ test('who comes back to an unsaved design finds the plans of his own junction th
     users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', salt: '' }, 'red-wave'));
     qv.qvLogin('李岚', 'red-wave');
     qv.state.spotLedger[0].schemes![0].name = '李岚的方案';
+    for (const it of qv.state.lines[0].intersections) it.name += '（滨江）';
     qv.qvDataSync.sync();
   });
   await sent('李岚的方案');
   await page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
-  const found = () => page.evaluate(() => [qv.spotEnsure().leftTh, qv.spotEnsure().schemes[0]?.name]);
-  await expect.poll(found).toEqual([133, '全天']);
+  const found = () =>
+    page.evaluate(() => {
+      const { leftTh, schemes, ctrlMode } = qv.spotEnsure();
+      return [leftTh, schemes[0]?.name, ctrlMode];
+    });
+  await expect.poll(found).toEqual([133, '全天', 'arterial']);
+  await page.evaluate(() => qv.spotLedgerSave());
+  expect(await page.textContent('#toastMsg')).toContain('沿用干线配时，未写入干线');
 });
 
 test('a window leaves the work to another account that signs in beside it, and deletes nothing', async ({
@@ -378,6 +388,98 @@ test('a window leaves the work to another account that signs in beside it, and d
     return data!.map(({ pk, deleted }) => `${pk} ${deleted}`).sort();
   });
   expect(rows).toEqual(['李岚|point|SL2 false', '测试员|point|SL1 false'].sort());
+});
+
+test('two who share a browser keep their own work, and all of it, also what one edits while the other signs in', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const road = (id: string) => ({ ...WORK_STATE.lines[0], id, name: `${id}路` });
+  const { page, url } = await open({ work: { lines: [...'abcd'].map(road), currentLineId: 'a' } });
+  await expect.poll(() => tip(page)).toContain('已保存');
+  const other = await page.context().newPage();
+  await other.goto(url);
+  await atRest(async () => [...(await storedParts(page))]);
+
+  // It has just read who has signed in, and edits aren't written yet, while the other window stores its own arterials.
+  await page.evaluate(() => {
+    const { getAll } = IDBIndex.prototype;
+    IDBIndex.prototype.getAll = function (...range) {
+      const request = getAll.apply(this, range);
+      request.addEventListener('success', () => {
+        const rows: { key: string; bytes: Uint8Array }[] = request.result;
+        if (
+          !rows.some(({ key, bytes }) => key === 'cloud' && new TextDecoder().decode(bytes).includes('李岚'))
+        )
+          return;
+        IDBIndex.prototype.getAll = getAll;
+        qv.state.lines[1].intersections[0].roadWidth = 44;
+        qv.saveCurrentPlanExec(0, '早高峰');
+        const end = performance.now() + 2000;
+        while (performance.now() < end);
+      });
+      return request;
+    };
+  });
+  await other.route('**/qv_data*', async (route) => {
+    // The account is stored before its arterials have come.
+    if (route.request().method() === 'GET') await new Promise((done) => setTimeout(done, 500));
+    await route.continue();
+  });
+  await other.evaluate(
+    async (lines) => {
+      const { users } = qv.state.__platform!;
+      users.push(
+        qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', role: 'user', salt: '' }, 'red-wave'),
+      );
+      const row = {
+        owner: '李岚',
+        kind: 'line' as const,
+        deleted: false,
+        updated_at: new Date().toISOString(),
+      };
+      const rows = lines.map((doc) => ({ ...row, pk: `李岚|line|${doc.id}`, obj_key: doc.id, doc }));
+      await qv.qvCloudData.table('qv_data').upsert(rows, { onConflict: 'pk' });
+      qv.qvLogin('李岚', 'red-wave');
+    },
+    [...'xyz'].map(road),
+  );
+  const work = (window: Page) =>
+    atRest(() =>
+      window.evaluate(() => {
+        const { lines, savedPlans } = qv.state;
+        const names = [...lines, ...savedPlans].map(({ name }) => name).sort();
+        return [qv.qvCurrentUser()?.username, ...names].join(' ');
+      }),
+    );
+  await expect.poll(() => work(page)).toMatch(/^ /);
+  await expect.poll(() => work(other)).toBe('李岚 x路 y路 z路');
+
+  // Now the first comes back, and the other saves a plan before that is stored.
+  const isBack = page.evaluate(() => {
+    qv.qvLogin('测试员', 'green-wave');
+    const end = performance.now() + 1500;
+    while (performance.now() < end);
+  });
+  await other.evaluate(() => qv.saveCurrentPlanExec(0, '晚高峰'));
+  await isBack;
+  const mine = '测试员 a路 b路 c路 d路 早高峰';
+  await expect.poll(() => work(page)).toBe(mine);
+  expect(await page.evaluate(() => qv.lineById('b')!.intersections[0].roadWidth)).toBe(44);
+  await page.reload();
+  await expect.poll(() => work(page)).toBe(mine);
+  await expect.poll(() => page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+
+  await other.evaluate(() => qv.qvLogin('李岚', 'red-wave'));
+  await expect.poll(() => work(other)).toBe('李岚 x路 y路 z路 晚高峰');
+  const stored = await other.evaluate(async () => {
+    const { data } = await qv.qvCloudData.table('qv_data').select('*');
+    const own = data!.filter(({ kind, deleted }) => !deleted && (kind === 'line' || kind === 'plan'));
+    return own.map(({ owner, doc }) => `${owner} ${(doc as Partial<Line>).name}`).sort();
+  });
+  const names = (owner: string, all: string) => all.split(' ').map((name) => `${owner} ${name}`);
+  expect(stored).toEqual(
+    [...names('测试员', 'a路 b路 c路 d路 早高峰'), ...names('李岚', 'x路 y路 z路 晚高峰')].sort(),
+  );
 });
 
 test('what is deleted just before somebody else signs in stays deleted, also when something has taken its place', async ({

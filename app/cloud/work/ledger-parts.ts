@@ -1,11 +1,10 @@
 /** The ledger as parts that are stored with the work, so that an edit writes little of it. */
 import { groupBy } from '../../core/kit/groups.ts';
-import { type Part, readPart, recordText, type Texts } from '../../core/work/parts.ts';
+import { LEFT, OWNER, type Part, readPart, recordText, type Texts } from '../../core/work/parts.ts';
 import { seedHash } from '../../core/work/seed-rules.ts';
 import type { Known } from './align.ts';
 import { type Ledger, NEW_LEDGER, type Waiting } from './ledger.ts';
 
-const HEAD = 'cloud';
 const KNOWN = 'cloud/known/';
 const BASE = 'cloud/base/';
 const WAITING = 'cloud/waiting/';
@@ -43,7 +42,7 @@ export function ledgerParts({ machine, owner, arrival, known, waiting }: Ledger)
   const versions = groupBy(known, ([key]) => groupOf(key));
   return [
     {
-      key: HEAD,
+      key: OWNER,
       marks: [owner, arrival, machine],
       text: () => JSON.stringify({ owner, arrival, machine }),
     },
@@ -64,8 +63,16 @@ export function ledgerParts({ machine, owner, arrival, known, waiting }: Ledger)
   ];
 }
 
+/** For whom another window has written these parts on leaving. */
+export const readLeft = (texts: Texts): Ledger['owner'] =>
+  (readPart(texts.get(LEFT)) as Ledger['owner'] | undefined) ?? null;
+
+/** Whose work these parts tell it to be. */
+export const readOwner = (texts: Texts): Ledger['owner'] =>
+  (readPart(texts.get(OWNER)) as Partial<Ledger> | undefined)?.owner ?? null;
+
 export function readLedger(texts: Texts): Ledger {
-  const head = readPart(texts.get(HEAD)) as Partial<Ledger> | undefined;
+  const head = readPart(texts.get(OWNER)) as Partial<Ledger> | undefined;
   const bases = new Map<string, Pick<Known, (typeof BASES)[number]>>();
   for (const [part, text] of texts)
     if (part.startsWith(BASE))

@@ -152,6 +152,12 @@ function withOwn(edited: Waiting, waiting: readonly Waiting[]): Waiting {
   return kept ? { ...own, at: Math.max(own.at, edited.at) + 1, doc } : own;
 }
 
+/** The account leaves the work to another: what it has edited and not sent waits until it is back. */
+export function leave(ledger: Ledger, docOf: DocumentOf): Ledger {
+  const edits = unsent(ledger, docOf).map((edited) => withOwn(edited, ledger.waiting));
+  return { ...ledger, waiting: latest([...ledger.waiting, ...edits]) };
+}
+
 /**
  * An account signs in. What its predecessor had not sent waits until that one is back; what he left on the screen
  * counts as the new account's only once that has edited it.
@@ -165,10 +171,7 @@ export function enter(ledger: Ledger, owner: Account, here: Marks, docOf: Docume
     owner,
     arrival: { claims: !edited && (!ledger.owner || !!ledger.arrival?.claims) },
     known: withMarks(new Map(), here),
-    waiting: latest([
-      ...ledger.waiting,
-      ...unsent(ledger, docOf).map((edited) => withOwn(edited, ledger.waiting)),
-    ]),
+    waiting: leave(ledger, docOf).waiting,
   };
 }
 
@@ -362,7 +365,11 @@ export function mergeLedgers(mine: Ledger, theirs: Ledger): Ledger {
   // They may have begun at the same time.
   const [machine = ''] = [mine.machine, theirs.machine].filter(Boolean).sort();
   // The last account that came to the work has it.
-  if (theirs.owner && !isSame(mine.owner, theirs.owner)) return { ...theirs, machine, waiting };
+  if (theirs.owner && !isSame(mine.owner, theirs.owner)) {
+    // What was left here by yet another one may stand in parts that didn't change with that.
+    const lent = [...mine.known].filter(([, { at }]) => !at);
+    return { ...theirs, machine, waiting, known: new Map([...lent, ...theirs.known]) };
+  }
   const known = new Map(mine.known);
   for (const [key, version] of theirs.known) {
     const own = known.get(key);

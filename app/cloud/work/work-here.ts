@@ -21,18 +21,19 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
 import { type Companion, keepOnLeaving, keepSoon, storedRecord } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
-import type { Part, Texts } from '../../core/work/parts.ts';
+import { type Part, readLists, type Texts } from '../../core/work/parts.ts';
 import { keepAsSaved, savedLines } from '../../core/work/saved-lines.ts';
 import { makeCurrent, state } from '../../core/work/state.ts';
 import { readWork } from '../../core/work/work-state.ts';
 import { mergeObjects } from '../merging/index.ts';
-import { type Former, NOBODY } from './align.ts';
+import { type Former, NOBODY, UNKNOWN_TIME } from './align.ts';
 import type { Work } from './exchange.ts';
 import {
   type Account,
   enter,
   identify,
   type Ledger,
+  leave,
   type Marks,
   mergeLedgers,
   NEW_LEDGER,
@@ -43,7 +44,7 @@ import {
   wake,
   withoutMissing,
 } from './ledger.ts';
-import { ledgerParts, readLedger } from './ledger-parts.ts';
+import { ledgerParts, readLedger, readLeft, readOwner } from './ledger-parts.ts';
 import { unfitAfter } from './merged-roads.ts';
 import { keyPlans, LIST_OF, markOf, objectsOf, splitKey } from './objects.ts';
 import { afterDeletion } from './rename.ts';
@@ -378,6 +379,14 @@ function followOpen(): void {
   if (stays && isFiledId(stays.id)) joinEntry({ ...stays, id }, stays);
 }
 
+/** What an account has edited of these objects, and not sent, waits for it. */
+function waitFor({ owner, known }: Pick<Ledger, 'owner' | 'known'>, docs: ReadonlyMap<string, object>): void {
+  // What came or went by itself is no edit.
+  const edits = [...known].filter(([key, { at, mark }]) => at > UNKNOWN_TIME && (!mark || docs.has(key)));
+  const former = { ...ledger, owner, known: new Map(edits) };
+  ledger = { ...ledger, waiting: leave(former, (key) => structuredClone(docs.get(key)!)).waiting };
+}
+
 export const companion: Companion = {
   begin(texts, origin, at) {
     isBegun = true;
@@ -412,6 +421,26 @@ export const companion: Companion = {
     return parts.list;
   },
 
+  owner: () => JSON.stringify(ledger.owner),
+
+  whose(theirs, before) {
+    const was = readOwner(before);
+    const comes = readOwner(theirs);
+    const isNews = !!comes && comes.id !== was?.id;
+    const of = isNews ? comes : (readLeft(theirs) ?? was);
+    if (!ledger.owner || !of || of.id === ledger.owner.id) return 'own';
+    return isNews ? 'next' : 'former';
+  },
+
+  leave() {
+    waitFor(ledger, objects());
+  },
+
+  keepFor(theirs, before) {
+    const owner = readLeft(theirs) ?? readOwner(before);
+    waitFor({ owner, known: readLedger(theirs).known }, objectsOf(readLists(theirs, before)));
+  },
+
   takeOver(theirs: Texts) {
     // Records have taken over fields of the other window's.
     marks = new WeakMap();
@@ -439,7 +468,8 @@ export function changeAccount(account: Account | null, claims = true): { former:
   // Everything up to now was the former account's, also what solving its arterials before the next picture brings.
   drawNow();
   attempt('qvHistStore');
-  keepOnLeaving();
+  // Where another window has taken the work over, nothing of it is this account's any more.
+  if (isSignedIn || account) keepOnLeaving();
   isSignedIn = account !== null;
   signedInAt = serviceTime();
   if (!account) return { former: '', lender: '' };

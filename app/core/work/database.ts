@@ -96,9 +96,19 @@ export const readHead = (): Promise<Found> =>
 const later = (at: number) => IDBKeyRange.lowerBound(at, true);
 const byOthers = (rows: readonly Row[]): Row[] => rows.filter((row) => row.by !== me);
 
+/** What other windows have written, and which parts there are by now: they may have taken some out. */
+export interface FoundOthers extends Found {
+  keys: ReadonlySet<string>;
+}
+
+async function othersIn(tx: IDBPTransaction<Schema, ['parts'], 'readonly' | 'readwrite'>, at: number) {
+  const others = found(byOthers(await tx.store.index('at').getAll(later(at))), at);
+  return { ...others, keys: new Set(others.texts.size ? await tx.store.getAllKeys() : []) };
+}
+
 /** What other windows have written after `at`. */
-export async function readOthers(at: number): Promise<Found> {
-  return found(byOthers(await (await open()).getAllFromIndex('parts', 'at', later(at))), at);
+export async function readOthers(at: number): Promise<FoundOthers> {
+  return othersIn((await open()).transaction(['parts']), at);
 }
 
 const nextTime = (seen: number): number => Math.max(Date.now(), seen + 1);
@@ -147,7 +157,7 @@ export async function writeParts(
   changes: Changes,
   seen: number,
   last: number,
-  takeOver: (others: Found) => void,
+  takeOver: (others: FoundOthers) => void,
   handOver: (at: number) => void,
 ): Promise<number> {
   const tx = (await open()).transaction('parts', 'readwrite', { durability: 'strict' });
@@ -158,7 +168,7 @@ export async function writeParts(
     tx.abort();
     throw new Emptied('the database has been emptied');
   }
-  const others = found(byOthers(await tx.store.index('at').getAll(later(seen))), seen);
+  const others = await othersIn(tx, seen);
   if (others.texts.size) takeOver(others);
   const at = nextTime(Math.max(others.at, last));
   let end = performance.now() + SLICE_MS;

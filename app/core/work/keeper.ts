@@ -6,9 +6,28 @@ import { attempt, qv, tolerate } from '../kit/registry.ts';
 import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { arrived, heed, type Topic } from '../kit/views.ts';
 import type { SpotDesign } from '../model/spot.ts';
-import { Emptied, type Found, readOthers, renewLog, writeOnLeaving, writeParts } from './database.ts';
+import {
+  Emptied,
+  type Found,
+  type FoundOthers,
+  readOthers,
+  renewLog,
+  writeOnLeaving,
+  writeParts,
+} from './database.ts';
 import { designKey, type MergeEntry, noteLeft, type Opening, takeOver } from './other-window.ts';
-import { type Changes, type ListName, type Part, partsOf, recordsBeside, type Texts } from './parts.ts';
+import {
+  type Changes,
+  HISTORY,
+  isOfRecords,
+  LEFT,
+  type ListName,
+  OWNER,
+  type Part,
+  partsOf,
+  recordsBeside,
+  type Texts,
+} from './parts.ts';
 import { savedFields } from './saved-design.ts';
 import { SEED_SKIP } from './seed-rules.ts';
 import { state } from './state.ts';
@@ -71,6 +90,17 @@ export interface Companion {
   note(touched: readonly unknown[]): void;
   /** Its own parts; the same list as long as nothing has changed. Their keys begin with a word of its own. */
   parts(): readonly Part[];
+  /** Names the account that works here. */
+  owner(): string;
+  /**
+   * For whom another window has written these parts: for the account that works here, for one that has come to the work there
+   * since, or for a former one.
+   */
+  whose(theirs: Texts, before: Texts): 'own' | 'next' | 'former';
+  /** The account leaves the work to the next one. */
+  leave(): void;
+  /** What the former one has edited last waits for it. */
+  keepFor(theirs: Texts, before: Texts): void;
   /** Another window has written these parts, and its records are here by now. */
   takeOver(theirs: Texts): void;
   mergeEntry: MergeEntry;
@@ -153,6 +183,8 @@ function conclude(all: readonly Part[], touched: readonly unknown[], changes: Ch
     // It may come back the same.
     marks.delete(key);
   }
+  // From now on it is somebody else's work.
+  if (changes.has(OWNER)) changes.set(LEFT, null);
 }
 
 /** Collects what differs from the stored parts; gives way after each part. `everything` looks into each record. */
@@ -192,20 +224,54 @@ function nowStored(changes: Changes, at: number): void {
 }
 
 /**
+ * Another account has come to the work in another window. What was edited here and isn't stored yet waits for the former one:
+ * in these records, it would become the other's.
+ */
+function leave(): void {
+  const edits: Changes = new Map();
+  Array.from(differences(edits, true));
+  companion!.leave();
+  for (const key of edits.keys()) marks.delete(key);
+  const texts = (of: ReadonlyMap<string, string | null>): Texts =>
+    new Map(
+      [...edits.keys()].flatMap((key) => (isOfRecords(key) && of.get(key) ? [[key, of.get(key)!]] : [])),
+    );
+  takeOver(state, texts(edits), texts(stored!.texts));
+}
+
+/**
  * What another window has written comes in before this one writes, so that neither undoes the other's work. `isLast`: nothing
  * is compared after this, so that records are looked at that have come since.
  */
-function takeOthers({ texts, at }: Found, changes: Changes, isLast = false): void {
+function takeOthers({ texts, at, keys: there }: FoundOthers, changes: Changes, isLast = false): void {
   const theirs = texts.get('begun') ?? begun;
   if (theirs !== begun && stored!.texts.has('begun')) throw new Emptied('the database has been begun anew');
   begun = theirs;
+  const whose = companion?.whose(texts, stored!.texts);
+  if (whose === 'next') leave();
+  if (whose === 'former') companion!.keepFor(texts, stored!.texts);
+  // An arterial that stands there without its plan history is another's by now, or was replaced.
+  else
+    for (const key of stored!.texts.keys())
+      if (key.startsWith(HISTORY) && !there.has(key) && there.has(`lines/${key.slice(HISTORY.length)}`))
+        texts.set(key, '[]');
   const follow = attempt('spotAwaitArrival');
-  const known = takeOver(state, stored!.texts, texts, companion?.mergeEntry);
+  const known =
+    whose === 'former' ? new Map(texts) : takeOver(state, stored!.texts, texts, companion?.mergeEntry);
   taken = texts.get('taken') ?? taken;
+  known.delete(LEFT);
   nowStored(known, at);
+  // What another window has taken out, and still stands here, is to be stored anew.
+  for (const key of stored!.texts.keys()) {
+    if (there.has(key) || !isOfRecords(key)) continue;
+    stored!.texts.delete(key);
+    marks.delete(key);
+  }
   const keys = new Set(['order', ...changes.keys(), ...known.keys()]);
+  // The companion's parts among them are compared anew as well.
+  for (const key of changes.keys()) marks.delete(key);
   changes.clear();
-  companion?.takeOver(known);
+  if (whose !== 'former') companion?.takeOver(known);
   const all = parts();
   const touched: unknown[] = [];
   for (const part of all)
@@ -314,6 +380,7 @@ export function keepOnLeaving(): boolean {
   Array.from(differences(changes, true));
   if (!changes.size) return false;
   const { texts, at: seen } = stored;
+  if (companion) changes.set(LEFT, companion.owner());
   leftAt = writeOnLeaving(changes, Math.max(seen, leftAt), () => {
     // The page has stayed after all: the next beat finds them again.
     for (const key of changes.keys()) {
@@ -322,6 +389,7 @@ export function keepOnLeaving(): boolean {
     }
   });
   nowStored(changes, seen || leftAt);
+  texts.delete(LEFT);
   windows?.postMessage(leftAt);
   return true;
 }
@@ -365,6 +433,7 @@ export function startKeeping(
   onOutcome: (working: boolean) => void,
 ): void {
   stored = found;
+  found.texts.delete(LEFT);
   if (companion) tolerate('companion', () => companion!.begin(found.texts, origin, at));
   taken = sign || found.texts.get('taken') || '';
   begun = found.texts.get('begun') ?? newMark();

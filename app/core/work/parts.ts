@@ -21,6 +21,15 @@ type Loose = Record<string, unknown>;
 /** The keys of the lines' plan histories begin with it. */
 export const HISTORY = 'history/';
 
+/** Tells whose work it is. */
+export const OWNER = 'cloud';
+
+/**
+ * Tells for whom a window has written on leaving, without having read what others had written before: one that has gone on
+ * with another account must not take it for its own.
+ */
+export const LEFT = 'left';
+
 /** Thousands of small rows make a slow start, so that plans and archive entries are stored in this many groups. */
 const GROUPS = 128;
 
@@ -121,6 +130,10 @@ export function readRecords(text: string | null | undefined): Loose[] {
   return Array.isArray(records) ? records.filter(isRecord) : [];
 }
 
+/** Whether records stand in a part of this key, their histories, or which there are. */
+export const isOfRecords = (key: string): boolean =>
+  key === 'order' || key.startsWith(HISTORY) || LISTS.some((list) => key.startsWith(`${list}/`));
+
 /** The records that stand in one part with this one, by their ids; freshly parsed. */
 export function recordsBeside(texts: Texts, list: ListName, id: string): Map<string, Loose> {
   return new Map(readRecords(texts.get(partKey(list, id))).map((record) => [idOf(record), record]));
@@ -158,4 +171,14 @@ export function* joinHistories(lines: readonly Line[], texts: Texts): Generator<
     if (Array.isArray(history)) line.history = [...history, ...(line.history ?? [])];
     yield;
   }
+}
+
+/** The records in these parts, freshly parsed; lines have their histories from `before` where those stand in no part. */
+export function readLists(texts: Texts, before: Texts): Pick<WorkspacePayload, ListName> {
+  const [lines, savedPlans, spotLedger] = LISTS.map((list) =>
+    [...texts].flatMap(([key, text]) => (key.startsWith(`${list}/`) ? readRecords(text) : [])),
+  );
+  const work = { lines, savedPlans, spotLedger } as unknown as Pick<WorkspacePayload, ListName>;
+  Array.from(joinHistories(work.lines, new Map([...before, ...texts])));
+  return work;
 }
