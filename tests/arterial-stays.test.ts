@@ -148,6 +148,72 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   await expect.poll(() => page.locator('#toastMsg').textContent()).toContain('700 → 530 m');
 });
 
+test('a plan from before a street was rebuilt says what it takes back, and is loaded only then', async ({
+  open,
+}) => {
+  const { page } = await open({ work: { lines: [first] } });
+  const names = () => page.evaluate(() => qv.qvCurLine().intersections.map(({ name }) => name));
+  const save = (name: string, C: number, start: string, end: string) =>
+    page.evaluate(
+      ([name, C, start, end]) => {
+        qv.onCommonCycleChange(C);
+        Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end });
+        qv.saveCurrentPlanExec(0, name);
+      },
+      [name, C, start, end] as const,
+    );
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.configShowDetail('line-yanggao');
+    qv.autoDetectDirs(qv.qvCurLine(), true);
+  });
+  await save('早高峰', 90, '07:00', '09:00');
+  const before = await names();
+  await page.evaluate(() => {
+    qv.openLineDetail();
+    qv.ldDelIt(1);
+    qv.ldAddIt();
+    qv.ldSetIt(4, 'name', '新桥路口');
+    qv.ldSetUpDir('西');
+    qv.applyLineDetail();
+    qv.configShowDetail('line-yanggao');
+  });
+  await save('平峰', 110, '09:00', '17:00');
+  const rebuilt = await names();
+  expect(rebuilt).toEqual(['新桥路口', ...before.toSpliced(1, 1).reverse()]);
+
+  // The advice to load the plan of these hours holds all the same.
+  const card = page.locator('#qvSchedBoxSol');
+  await card.getByLabel('开始时间').fill('07:00');
+  await card.getByLabel('结束时间').fill('09:00');
+  await card.getByRole('button', { name: '载入' }).click();
+  const question = page.locator('#planLoadModal');
+  expect(await question.locator('p').allTextContents()).toEqual([
+    `方案「早高峰」的路口或方向与干线现在的不同。载入方案会用它覆盖干线现在的配置：移除「新桥路口」，加入「${before[1]}」，上行方向改为东。`,
+    '要保留现在的路口和方向，请在载入后改回来，再保存方案。干线现在的方案会留在「历史方案」中。',
+  ]);
+  await question.getByRole('button', { name: '取消' }).click();
+  expect(await names()).toEqual(rebuilt);
+
+  const load = async (name: string, asked: string) => {
+    await page.evaluate(() => qv.openSchemeListPop());
+    const item = page.locator('#schemeListModal .plan-item', { hasText: name });
+    await item.getByRole('button', { name: '载入' }).click();
+    if (asked) expect(await question.locator('p').first().textContent()).toContain(asked);
+    if (asked) await question.getByRole('button', { name: '载入方案' }).click();
+    expect(await page.evaluate(() => qv.qvCurLine().name)).toBe(name);
+  };
+  await load('平峰', '');
+  await load('早高峰', '上行方向改为东');
+  expect(await names()).toEqual(before);
+  await load('早高峰', '');
+  // Directions that nobody has chosen follow the street by themselves.
+  await page.evaluate(() => {
+    qv.qvCurLine().dirManuallySet = false;
+  });
+  await load('平峰', `移除「${before[1]}」，加入「新桥路口」。`);
+});
+
 test('a direction that was chosen for an arterial waits for its calculation, there alone', async ({
   open,
 }) => {

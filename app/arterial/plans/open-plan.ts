@@ -6,7 +6,6 @@ import { on } from '../../core/kit/events.ts';
 import { html, type Markup, nothing } from '../../core/kit/markup.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
-import { missingIn } from './plan-junctions.ts';
 
 /** The plan that was loaded last, or saved since. */
 export function openPlan(line: Line): SavedPlan | undefined {
@@ -24,6 +23,6 @@ export function otherPlanNote(line: Line): Markup {
   // Of several for these hours, the one that was loaded runs there.
   if (line.sentFor === hours || (open && hoursSet(line, open) === hours)) return nothing;
   const plan = planInHours(line);
-  if (!plan || missingIn(plan, line).length) return nothing;
+  if (!plan) return nothing;
   return html`<p class="banner info"><span>该时段已有方案「${plan.name}」，修改它请先载入，再同步路口配时</span><button type="button" class="text-btn"${on('click', 'qvPlanLoad', planNow(plan))}>载入</button></p>`;
 }

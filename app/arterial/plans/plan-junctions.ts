@@ -25,9 +25,9 @@ const presentOf = ({ intersections }: WithJunctions, it: Intersection): Intersec
   intersections.find(({ name }) => name === it.name) ??
   intersections.find((other) => isAt(other, it));
 
-/** The junctions that an arterial has and a plan of it hasn't. */
-export const missingIn = (plan: SavedPlan, line: WithJunctions): Intersection[] =>
-  line.intersections.filter((it) => !presentOf({ intersections: plan.intersections ?? [] }, it));
+/** The junctions that an arterial has and a plan of it hasn't, or the other way round. */
+export const missingIn = (one: WithJunctions, other: WithJunctions): Intersection[] =>
+  other.intersections.filter((it) => !presentOf(one, it));
 
 /** The phases of a junction with those of another version of it that release the same; none where that has others. */
 function phasePairs(one: Intersection, other: Intersection): [Phase, Phase][] {

@@ -142,16 +142,29 @@ function giveHours(line: Line, issued: TimingScheme): void {
   Object.assign(qv.qvLineSchedule(line), { start, end, mode: dateMode, dates: [...dates], allDay });
 }
 
-/** The junctions that a line would lose to a plan. */
-const lostTo = (plan: SavedPlan, line: Line): string[] =>
-  missingIn(plan, line).map((it) => junctionName(it, line.intersections.indexOf(it)));
+/**
+ * What a plan would change of its arterial's street, in words. Directions that nobody has chosen follow the street by
+ * themselves; one without junctions has nothing to lose.
+ */
+function streetChanges(plan: SavedPlan, line: Line): string {
+  if (!line.intersections.length) return '';
+  const onlyIn = (one: SavedPlan | Line, other: SavedPlan | Line): string =>
+    missingIn(other, one)
+      .map((it) => `「${junctionName(it, one.intersections.indexOf(it))}」`)
+      .join('');
+  const [removed, added] = [onlyIn(line, plan), onlyIn(plan, line)];
+  const turns = line.dirManuallySet && plan.upDir && plan.upDir !== line.upDir;
+  return [removed && `移除${removed}`, added && `加入${added}`, turns && `上行方向改为${plan.upDir}`]
+    .filter(Boolean)
+    .join('，');
+}
 
-function askRemoval(plan: SavedPlan, line: Line, names: readonly string[]): void {
+function askFirst(plan: SavedPlan, line: Line, changes: string): void {
   qv.qvModal(
     QUESTION,
     '载入方案？',
-    html`<p>方案「${plan.name}」里没有干线现有的 ${names.length} 个路口：<b>${names.join('、')}</b>。载入方案会<b>用它覆盖干线现在的配置</b>，这些路口将从干线中移除。</p>
-      <p class="tip">干线现在的方案会留在「历史方案」中。</p>
+    html`<p>方案「${plan.name}」的路口或方向与干线现在的不同。载入方案会<b>用它覆盖干线现在的配置</b>：${changes}。</p>
+      <p class="tip">要保留现在的路口和方向，请在载入后改回来，再保存方案。干线现在的方案会留在「历史方案」中。</p>
       <div class="dialog-foot">
         <button type="button" class="btn main"${on('click', 'qvCloseModal', QUESTION)}>取消</button>
         <button type="button" class="btn"${on('click', 'applyPlan', planNow(plan))}${stillAllowed('config', 'edit', '载入方案')}>载入方案</button>
@@ -161,8 +174,8 @@ function askRemoval(plan: SavedPlan, line: Line, names: readonly string[]): void
   // Others may come while the user is asked.
   follow(['line', 'lines'], QUESTION, () => {
     const now = qv.lineById(line.id);
-    const lost = now ? lostTo(plan, now) : [];
-    if (now && lost.length) askRemoval(plan, now, lost);
+    const present = now && streetChanges(plan, now);
+    if (now && present) askFirst(plan, now, present);
   });
 }
 
@@ -191,8 +204,8 @@ const operations = {
     if (!mayEdit('edit', '载入方案')) return;
     const plan = state.savedPlans[index];
     const line = plan && qv.lineById(plan.lineId);
-    const lost = line ? lostTo(plan, line) : [];
-    if (line && lost.length) askRemoval(plan, line, lost);
+    const changes = line && streetChanges(plan, line);
+    if (line && changes) askFirst(plan, line, changes);
     else qv.applyPlan(index);
   },
 
