@@ -151,7 +151,7 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
 test('a plan from before a street was rebuilt says what it takes back, and is loaded only then', async ({
   open,
 }) => {
-  const { page } = await open({ work: { lines: [first] } });
+  const { page } = await open({ work: { lines: [first, { ...other, intersections: [] }] } });
   const names = () => page.evaluate(() => qv.qvCurLine().intersections.map(({ name }) => name));
   const save = (name: string, C: number, start: string, end: string) =>
     page.evaluate(
@@ -212,6 +212,27 @@ test('a plan from before a street was rebuilt says what it takes back, and is lo
     qv.qvCurLine().dirManuallySet = false;
   });
   await load('平峰', `移除「${before[1]}」，加入「新桥路口」。`);
+
+  // Whose plan it is stands there, also once the arterial has gone elsewhere.
+  const told = () => page.locator('#schemeListModal .plan-item small:last-child').allTextContents();
+  await page.evaluate(() => {
+    qv.saveCurrentPlanExec(0, '平峰 · 方案3');
+    qv.openSchemeListPop();
+  });
+  const [from, to] = [before[0], before.at(-1)];
+  const saved = expect.stringMatching(/^20\d\d/);
+  expect((await told()).map((text) => text.split(' · '))).toEqual([
+    [`${from} – ${to}`, saved],
+    [`新桥路口 – ${from}`, saved],
+    [saved],
+  ]);
+  await page.evaluate(() => {
+    globalThis.confirm = () => true;
+    qv.deleteLine('line-yanggao');
+  });
+  await expect
+    .poll(async () => (await told()).map((text) => text.split(' · ').at(-2)))
+    .toEqual(Array(3).fill('干线已不存在'));
 });
 
 test('a direction that was chosen for an arterial waits for its calculation, there alone', async ({

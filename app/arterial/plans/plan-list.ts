@@ -179,10 +179,17 @@ function askFirst(plan: SavedPlan, line: Line, changes: string): void {
   });
 }
 
+/** Arterials bear the name of the plan that was loaded last: the junctions tell whose plan one is. */
+function whosePlan({ name, lineId, intersections: its = [] }: SavedPlan): string[] {
+  const isNumbered = !!name && planLineName(name) !== name;
+  const ends = `${junctionName(its[0], 0)} – ${junctionName(its.at(-1), its.length - 1)}`;
+  return [isNumbered || !its.length ? '' : ends, qv.lineById(lineId) ? '' : '干线已不存在'];
+}
+
 function planItem(plan: SavedPlan): Markup {
   const { up, down } = savedBands(plan, state);
   return html`<div class="plan-item">
-    <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${Math.round(up)}s / 下行 ${Math.round(down)}s</small><small>${[plan.savedAt, planRemark(plan)].filter(Boolean).join(' · ')}</small></div>
+    <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${Math.round(up)}s / 下行 ${Math.round(down)}s</small><small>${[...whosePlan(plan), plan.savedAt, planRemark(plan)].filter(Boolean).join(' · ')}</small></div>
     <span>
       <button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', planNow(plan))}>看实时运行</button>
       <button type="button" class="text-btn"${on('click', 'qvPlanLoad', planNow(plan))}>载入</button>
@@ -288,7 +295,7 @@ const operations = {
       }</div>${qv.schemeListHTML()}`,
       { width: 'wide' },
     );
-    follow(['plans'], POPUP, () => qv.openSchemeListPop());
+    follow(['plans', 'lines'], POPUP, () => qv.openSchemeListPop());
   },
 
   exportSchemesXls(): void {
@@ -327,5 +334,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['plans'], 'schemeList', 'renderSchemes');
+  shows(['plans', 'lines'], 'schemeList', 'renderSchemes');
 }
