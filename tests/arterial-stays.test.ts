@@ -213,6 +213,32 @@ test('a plan from before a street was rebuilt says what it takes back, and is lo
   });
   await load('平峰', `移除「${before[1]}」，加入「新桥路口」。`);
 
+  // Its junctions go on with a trial that was saved in its place, though nothing else is left of that.
+  const message = page.locator('#toastMsg');
+  const LACKING = '已载入方案：平峰；路口在该时段有另一套配时，保存后才改按本方案运行';
+  expect(await message.textContent()).toBe('已载入方案：平峰；干线「早高峰」随方案改名为「平峰」');
+  await save('试算', 92, '09:00', '17:00');
+  await page.evaluate(() => {
+    globalThis.confirm = () => true;
+    qv.deletePlan(2);
+  });
+  await load('平峰', '');
+  expect(await message.textContent()).toBe(LACKING);
+  await load('早高峰', '加入');
+  const atNoon = () =>
+    page.evaluate(() => {
+      const entry = qv.qvEntryOf(qv.qvCurLine().intersections[0])!;
+      return qv.qvRunsNow(entry, new Date('2026-12-24T12:00')).C;
+    });
+  expect(await atNoon()).toBe(92);
+  await load('平峰', '加入');
+  await save('平峰', 110, '09:00', '17:00');
+  await page.evaluate(() => qv.deletePlan(1));
+  await load('早高峰', '加入');
+  expect(await atNoon()).toBe(110);
+  await load('平峰', '加入');
+  expect(await message.textContent()).not.toContain('另一套配时');
+
   // Whose plan it is stands there, also once the arterial has gone elsewhere.
   const told = () => page.locator('#schemeListModal .plan-item small:last-child').allTextContents();
   await page.evaluate(() => {
@@ -226,10 +252,7 @@ test('a plan from before a street was rebuilt says what it takes back, and is lo
     [`新桥路口 – ${from}`, saved],
     [saved],
   ]);
-  await page.evaluate(() => {
-    globalThis.confirm = () => true;
-    qv.deleteLine('line-yanggao');
-  });
+  await page.evaluate(() => qv.deleteLine('line-yanggao'));
   await expect
     .poll(async () => (await told()).map((text) => text.split(' · ').at(-2)))
     .toEqual(Array(3).fill('干线已不存在'));

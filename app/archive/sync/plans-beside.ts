@@ -47,6 +47,18 @@ export function isIssuedAsSet(line: Line): boolean {
   return issued.length > 0 && issued.every(({ last, scheme }) => isTimedAlike(last, scheme));
 }
 
+/** Whether junctions have another timing in the hours that a line is meant for, until a save issues its own. */
+export function isIssuedOtherwise(line: Line): boolean {
+  const junctions = willIssue(line) ? issueFor(qv.qvLineSchedule(line))(line, knownFollowers(line)) : [];
+  const isIts = isIssuedBy(line);
+  return junctions.some(({ entry: { schemes = [] }, scheme }) => {
+    const its = schemes.filter((old) => isIts(old) && qvSchemeSameWindow(old, scheme));
+    // A plan for other hours may have ended this one.
+    const last = its.findLast((old) => isForSameDays(old, scheme));
+    return (last ? [last] : its).some((old) => !isTimedAlike(old, scheme));
+  });
+}
+
 /**
  * Whether all junctions that follow a line have these hours with its timing as it stands: to issue that anew would do nothing
  * but take crossings from other lines. What was issued before timings were kept is unknown.

@@ -2,6 +2,7 @@
 import { spotSchemeDayLabel } from '../../archive/schemes/windows.ts';
 import { OWN_PHASES, tellPhases } from '../../archive/sync/fitting-phases.ts';
 import { planNow } from '../../archive/sync/looked-up.ts';
+import { isIssuedAsSet, isIssuedOtherwise } from '../../archive/sync/plans-beside.ts';
 import { lineAxis, savedBands, solvedWithOffsets } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -128,7 +129,9 @@ function takeHours(line: Line, plan: SavedPlan): void {
   const issued = plan.schedule ? null : (qv.qvLineIssuedWith(line) ?? issuedThen(line, plan));
   if (issued) giveHours(line, issued);
   else Object.assign(qv.qvLineSchedule(line), structuredClone(plan.schedule));
-  tellTakenHours(line);
+  if (plan.schedule && !isIssuedAsSet(line) && isIssuedOtherwise(line))
+    qv.toastAlso('路口在该时段有另一套配时，保存后才改按本方案运行');
+  else tellTakenHours(line);
 }
 
 function giveHours(line: Line, issued: TimingScheme): void {
