@@ -251,6 +251,32 @@ test('an arterial timed for one peak after the other runs each plan in its hours
     during.replace('09:00 起', '19:00 起').replace('07:00–09:00', '17:00–19:00').replace('120', '140'),
   );
 
+  // 单点优化 tells what was issued for each hour, and leaves it to the arterial.
+  const issued = await page.evaluate(() => {
+    const { name } = qv.state.savedPlans[0].intersections[2];
+    const { id, schemes } = qv.spotLedgerFind(name)!;
+    // Earlier versions filed a design there.
+    Object.assign(schemes!.find(({ start }) => start === '17:00')!, { C: 96 });
+    qv.switchTab('spot');
+    qv.openSpotFromLedger(id);
+    return qv.archSchemesToStr(schemes!);
+  });
+  for (const [i, { start, end, C }] of peaks.entries()) {
+    const name = `${start}–${end}（干线下发）`;
+    expect(issued).toContain(`${name}|${start}-${end}|workday|C=${C}`);
+    const row = page.locator('.scheme-open').filter({ hasText: name });
+    expect(await row.innerText()).toContain(`C=${C}s`);
+    await row.click();
+    const greens = await page.evaluate((n) => {
+      const it = qv.state.savedPlans[n].intersections[2];
+      const phases = it.overlapArrangement?.phases ?? it.phases;
+      return phases.map((p) => `${qv.spotPhaseLabel(p)} ${Math.round(p.time)}s`).join('、');
+    }, i);
+    const told = `${name}：周期 ${C}s（${greens}），请在「干线优化」中修改`;
+    expect(await page.locator('#toastMsg').textContent()).toContain(told);
+  }
+  expect(await page.getByRole('button', { name: '保存该时段' }).isVisible()).toBe(false);
+
   // A plan that was never issued takes the hours of another one, and says so.
   await page.evaluate(() => {
     qv.qvLineSchedule(qv.qvCurLine()).autoLedger = false;

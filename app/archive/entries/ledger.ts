@@ -26,7 +26,7 @@ import {
   takeSchemes,
   whyUntimed,
 } from '../schemes/period-schemes.ts';
-import { archManualScheme } from '../schemes/running.ts';
+import { archManualScheme, archSchemeKey } from '../schemes/running.ts';
 import { lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
@@ -346,6 +346,12 @@ const operations = {
     if (part) {
       tellPart(part);
       return part.refused ? null : part.entry;
+    }
+    const opened = own?.schemes?.find((scheme) => archSchemeKey(scheme) === s.__scheme);
+    // It tells what an arterial has issued: earlier versions opened that.
+    if (opened?.source === 'arterial') {
+      qv.spotSchemeSaveThis();
+      return undefined;
     }
     const lost = own && lostPart(s, own);
     if (lost) {

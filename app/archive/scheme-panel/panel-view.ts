@@ -101,8 +101,9 @@ interface PanelMarks {
 function row(scheme: TimingScheme, { edited, period, entry }: PanelMarks): Markup {
   const { id = '', name, start, end, flowTotal } = scheme;
   const optimised = !!name?.trim() && name.trim() === period?.name.trim();
+  const title = scheme.source === 'arterial' ? '查看干线下发的配时' : '载入该时段方案进行编辑';
   return html`<li data-key="${id}" class="${id === edited && 'on'}${optimised && ' optimised'}">
-    <button type="button" class="scheme-open" aria-pressed="${String(id === edited)}" title="载入该时段方案进行编辑"${on('click', 'spotSchemeLoad', id)}>
+    <button type="button" class="scheme-open" aria-pressed="${String(id === edited)}" title="${title}"${on('click', 'spotSchemeLoad', id)}>
       <span class="grip" aria-hidden="true">⋮⋮</span><span class="when">${start}–${end}</span>
       <span class="what"><b>${name}</b> <span class="tag">${spotSchemeDayLabel(scheme)}</span>
         ${scheme.fromLine && html`<span class="tag now">干线</span>`}

@@ -8,6 +8,7 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchivePeriod, DayRule, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { optimisePeriod, page, solvedDesign } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -26,10 +27,11 @@ import {
   takeSchemes,
   whyUntimed,
 } from '../schemes/period-schemes.ts';
-import { archSchemeKey } from '../schemes/running.ts';
+import { archSchemeKey, isIssuedBy, pinOf } from '../schemes/running.ts';
 import { designOfScheme, designToEdit, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, midnightNote, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { standingOf } from '../sync/catch-up.ts';
 import { asOpened } from '../sync/design-arrival.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
@@ -48,6 +50,21 @@ const hoursText = (scheme: TimingScheme): string =>
 
 const schemeOf = (s: SpotDesign, id: string | undefined): TimingScheme | undefined =>
   id ? s.schemes.find((scheme) => archSchemeKey(scheme) === id) : undefined;
+
+/** What the junction runs by a plan that an arterial has issued to it, in words: only the arterial changes that. */
+function issuedText(scheme: TimingScheme): string {
+  const junction = qv.spotOpenEntry() ?? qv.spotEnsure();
+  const { pinned, C, phases } = qv.qvRunsNow({
+    ...junction,
+    schemes: [scheme],
+    manualScheme: pinOf(scheme, ''),
+  });
+  const greens = phases.list.map((phase) => `${spotPhaseLabel(phase)} ${phase.time}s`).join('、');
+  // Nothing runs by it while its arterial has no timing.
+  const timing = pinned ? `${C}s（${greens}）` : `${qv.qvSchemeCycle(scheme)}s`;
+  const isOwn = standingOf(junction).some(({ line }) => isIssuedBy(line)(scheme));
+  return `${scheme.name}：周期 ${timing}${isOwn ? '，请在「干线优化」中修改' : ''}`;
+}
 
 /** The present timing as a scheme keeps it, which runs only without the arterial; and what the user has to know of it. */
 function newTiming(s: SpotDesign): { timing: Partial<TimingScheme>; note: string } {
@@ -249,10 +266,15 @@ const operations = {
     changed('design');
   },
 
-  /** Opens the design of a scheme for editing. */
+  /** Opens the design of a scheme for editing, or tells what an arterial has issued. */
   spotSchemeLoad(id: string): void {
-    if (!schemeOf(qv.spotEnsure(), id)) {
+    const clicked = schemeOf(qv.spotEnsure(), id);
+    if (!clicked) {
       qv.showToast('未找到该时段', 'error');
+      return;
+    }
+    if (clicked.source === 'arterial') {
+      qv.showToast(issuedText(clicked));
       return;
     }
     const load = (): void => {
@@ -279,6 +301,11 @@ const operations = {
     const scheme = schemeOf(s, s.__scheme);
     if (!scheme) {
       qv.showToast(s.__scheme ? '未找到该时段' : '请先点选一个时段', 'error');
+      return false;
+    }
+    // Earlier versions opened it.
+    if (scheme.source === 'arterial') {
+      qv.showToast(issuedText(scheme), 'error');
       return false;
     }
     if (!allowed('spot', 'edit', '保存时段方案')) return false;

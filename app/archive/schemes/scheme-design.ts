@@ -83,13 +83,14 @@ export function ownDesignOf(scheme: TimingScheme, { plan }: ArchiveEntry): SpotD
 
 /**
  * Gives the period of the entry that the open design was opened for, or the scheme if that belongs to no period. Nothing
- * when it was opened for the junction as a whole, or when the entry has lost them.
+ * when it was opened for the junction as a whole, when the entry has lost them, or for what an arterial has issued.
  */
 export function openedFor(
   { __scheme, __period }: Pick<SpotDesign, '__scheme' | '__period'>,
   entry: ArchiveEntry,
 ): { name: string; period?: ArchivePeriod; scheme?: TimingScheme } | null {
-  const scheme = __scheme && entry.schemes?.find((own) => archSchemeKey(own) === __scheme);
+  const own = entry.schemes?.filter(({ source }) => source !== 'arterial');
+  const scheme = __scheme && own?.find((s) => archSchemeKey(s) === __scheme);
   const period = scheme ? periodOf(entry, scheme) : entry.periods?.find((p) => p.name === __period);
   if (period) return { name: period.name, period };
   return scheme ? { name: scheme.name ?? '', scheme } : null;
@@ -104,5 +105,5 @@ export function lostPart(s: SpotDesign, entry: ArchiveEntry): string {
 /** The name of the period or the scheme that the open design is timed for without the arterial, whoever controls the junction. */
 export function openedAlone(s: SpotDesign, entry: ArchiveEntry | null): string {
   const part = openedFor(s, entry ?? { id: '', name: s.name, schemes: s.schemes });
-  return part && part.scheme?.source !== 'arterial' ? part.name || '时段方案' : '';
+  return part ? part.name || '时段方案' : '';
 }

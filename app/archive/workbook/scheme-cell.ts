@@ -5,6 +5,7 @@
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { MOST_SECONDS } from '../../core/model/limits.ts';
 import { timeOfDay } from '../periods/times.ts';
+import { cycleOf } from '../sync/schedule-issue.ts';
 
 const DAYS = ['all', 'workday', 'holiday', 'custom'] as const;
 const dayRuleOf = (text: string | undefined) => DAYS.find((known) => known === text);
@@ -35,7 +36,8 @@ const timeText = (time: string, field: 'start' | 'end'): string => (timeOfDay(ti
 export function archSchemesToStr(schemes: readonly TimingScheme[]): string {
   return schemes
     .map((scheme) => {
-      const { name = '', start = '', end = '', C } = scheme;
+      const { name = '', start = '', end = '' } = scheme;
+      const C = cycleOf(scheme);
       const days = dayRule(scheme);
       return [
         nameText(name),

@@ -2,6 +2,7 @@
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
 import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { namesLine, timedAt } from '../../archive/sync/line-timing.ts';
+import { cycleOf } from '../../archive/sync/schedule-issue.ts';
 import { itEffPhases, modC } from '../../core/engine/index.ts';
 import { namedPhases } from '../../core/junction/movements.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -139,7 +140,7 @@ const operations = {
     const { source, fromLine, C } = scheme;
     if (source !== 'arterial') return Math.round(num(solveScheme(scheme).result?.Cact)) || num(C);
     const line = state.lines.find(({ name }) => name === fromLine);
-    return (line && !timingAsIssued(scheme, line) && qv.qvLineLiveC(line)) || num(C);
+    return (line && !timingAsIssued(scheme, line) && qv.qvLineLiveC(line)) || num(cycleOf(scheme));
   },
 
   qvLineLiveC(line: Line | null | undefined): number {
