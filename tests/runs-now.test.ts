@@ -223,6 +223,32 @@ test('an arterial timed for one peak after the other runs each plan in its hours
   });
   expect(hours).toBe('07:00–09:00');
   await check('', '本方案 12月29日 07:00 起按绿波运行，现在按 17:00–19:00 下发的方案运行，周期 140s');
+  // Whoever wants to see one run is told when another is open, and what the street runs.
+  const seen = await page.evaluate(() => {
+    const play = (plan: number) => {
+      qv.showToast('');
+      qv.qvRunFromPlan(plan);
+      return document.getElementById('toastMsg')!.textContent;
+    };
+    const said = [play(0), play(1)];
+    // The same junctions and cycle, but made for the other direction.
+    const [plan] = qv.state.savedPlans;
+    const { outWeight, inWeight } = plan;
+    Object.assign(plan, { outWeight: 0.9, inWeight: 0.1 });
+    said.push(play(0));
+    Object.assign(plan, { outWeight, inWeight });
+    qv.qvCloseModal('qvRunModal');
+    qv.openPhaseGridPop();
+    const grid = document.getElementById('phaseGridModal')!.innerText;
+    qv.qvCloseModal('phaseGridModal');
+    return [...said, grid.includes(qv.qvWaveNow(qv.qvCurLine()).rests)];
+  });
+  expect(seen).toEqual([
+    '',
+    '图中是「早高峰」现在打开的配时，不是「晚高峰」',
+    '图中是干线「早高峰」现在打开的配时，不是方案「早高峰」',
+    true,
+  ]);
   // What is tried out on it leaves the other peak alone.
   await page.evaluate(() => {
     qv.switchTab('config');

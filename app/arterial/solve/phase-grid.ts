@@ -8,6 +8,7 @@ import {
 } from '../../core/engine/index.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { followMoment } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { sum } from '../../core/model/numbers.ts';
@@ -60,8 +61,9 @@ const operations = {
     const cycle = solution?.C ? ` · 公共周期 ${solution.C}s` : '';
     const head = html`<p><b>${line.name || '干线'}</b>${cycle} · 共 ${line.intersections.length} 个路口${
       !solution?.ok && html`<span class="hint warn">（尚未「最优计算」，以下为干线配置中的相位方案）</span>`
-    }</p>`;
+    }</p>${qv.waveText(line)}`;
     qv.qvModal('phaseGridModal', '各路口相位方案', html`${head}${qv.phaseGridHTML(line)}`, { width: 'wide' });
+    followMoment('phaseGridModal', qv.openPhaseGridPop);
   },
 };
 type PhaseGridOperations = typeof operations;

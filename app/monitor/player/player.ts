@@ -1,12 +1,13 @@
 /** 绿波实时运行: up to four green waves side by side, played with the clock, step by step or faster. */
 import './player.css';
-import { modC } from '../../core/engine/index.ts';
+import { modC, weightsOf } from '../../core/engine/index.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import { follow } from '../../core/kit/views.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
+import { isSamePlan } from '../waves/same-plan.ts';
 import { qvRunLines, type RunLine } from './run-lines.ts';
 import {
   cursor,
@@ -174,8 +175,17 @@ const operations = {
     const name = (plan.name || '').replace(/ · 方案\d+$/, '');
     const line =
       lines.find(({ lineId }) => lineId === plan.lineId) ?? lines.find((e) => name && e.name === name);
-    if (line) qv.qvOpenQuilvaneRun({ lineId: line.lineId });
-    else qv.showToast('该方案对应的干线已不存在或尚未算出绿波方案，请先载入该方案', 'error');
+    if (!line) {
+      qv.showToast('该方案对应的干线已不存在或尚未算出绿波方案，请先载入该方案', 'error');
+      return;
+    }
+    qv.qvOpenQuilvaneRun({ lineId: line.lineId });
+    // It plays what the arterial has open.
+    const isWeighedAlike = !plan.direction || weightsOf(plan)[0] === line.sol.wUp;
+    if (isWeighedAlike && isSamePlan(plan, line.l, qv.qvLineLiveC(line.l))) return;
+    // An arterial bears the name of the plan that was loaded last.
+    const [of, other] = line.name === plan.name ? ['干线', '方案'] : ['', ''];
+    qv.showToast(`图中是${of}「${line.name}」现在打开的配时，不是${other}「${plan.name}」`);
   },
 
   qvRunStart(): void {
