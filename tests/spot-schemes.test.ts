@@ -184,6 +184,22 @@ test('plans that are filed one after another keep their hours and their traffic,
   await page.locator('#evalLedgerList').getByText('载入到单点优化').click();
   const opened = await page.evaluate(() => qv.spotEnsure().arms.N.lanes[1].q);
   expect([opened, await page.locator('#spotManualC').inputValue()]).toEqual([500, '111']);
+
+  // The junction's own design runs only in the hours that they leave, and its save says so.
+  const saveWhole = async (time: string) => {
+    await page.clock.setSystemTime(`2026-03-04T${time}+08:00`);
+    await page.evaluate(() => qv.archiveGoOptimize(qv.spotLedgerFind('民生路')!.id));
+    await page.locator('#archOptPeriodModal').getByText('直接打开').click();
+    await page.locator('#spotManualC').fill('105');
+    await page.keyboard.press('Tab');
+    await page.getByRole('button', { name: '保存到路口台账' }).click();
+    return page.locator('#toastMsg').textContent();
+  };
+  const C = await page.evaluate(
+    () => qv.spotLedgerFind('民生路')!.schemes!.find((s) => s.name === '平峰')!.C,
+  );
+  expect(await saveWhole('10:30')).toMatch(`路口现按时段方案「平峰」运行（周期 ${C}s）`);
+  expect(await saveWhole('20:00')).toMatch(/^已保存到路口台账：民生路（周期 105s(?!.*路口现按)/);
 });
 
 /** Opens 民生路 in 单点优化, types the through traffic from the north and the east, and files a plan of that. */

@@ -20,6 +20,7 @@ import { separatePeriods } from '../periods/period-edits.ts';
 import { judgingPeriod, noteDesign, noteTyped, notingPlans } from '../periods/typed-traffic.ts';
 import {
   cycleOfResult,
+  isOwnScheme,
   isTimed,
   outdatedNote,
   putOwnScheme,
@@ -214,6 +215,7 @@ function tellWhole(
   const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : kept || alone;
   const untimed = `${whyUnplanned}，${entry.schemes?.length ? '仍按原方案运行' : '暂无可运行的方案'}`;
   const figures = `周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}`;
+  const { by, scheme, name, C } = qv.qvRunsNow(entry);
   qv.qvAudit('台账', '保存单点配时', `路口「${entry.name}」：${timed ? figures : untimed}`);
   const text = [
     `已保存到路口台账：${entry.name}${timed ? `（周期 ${entry.C}s · 服务水平 ${entry.los} 级）` : ''}`,
@@ -222,6 +224,7 @@ function tellWhole(
     kept,
     ...notes,
     synced > 0 && `已同步到干线 ${synced} 处`,
+    timed && by === 'scheme' && !isOwnScheme(scheme!) && `路口现按时段方案「${name}」运行（周期 ${C}s）`,
     outdatedNote(entry),
     isRough(entry) && '尚未定位，暂标在当前地图中心',
   ];
