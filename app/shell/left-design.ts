@@ -3,9 +3,9 @@
  * worked here meanwhile.
  */
 import { attempt, define, qv } from '../core/kit/registry.ts';
-import { arrived } from '../core/kit/views.ts';
+import { arrived, prepares } from '../core/kit/views.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
-import { optimisePeriod, page } from '../core/work/page.ts';
+import { optimisePeriod, page, whenReady } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { readWork } from '../core/work/work-state.ts';
 
@@ -30,6 +30,20 @@ function write(): void {
   }
 }
 
+/** The approaches of a design that has left its arterial because a former user's stood here when it was drawn first. */
+let parted: SpotDesign['arms'] | undefined;
+
+/** A design is judged by its own user's arterials. */
+function rejoin(): void {
+  const s = state.spot;
+  if (parted && s?.arms === parted && qv.qvDataSync.isArriving()) {
+    if (!qv.spotArterialEligible().ok) return;
+    s.ctrlMode = 'arterial';
+    attempt('spotShow');
+  }
+  parted = undefined;
+}
+
 const operations = {
   /** The work on this machine goes from one account to another. */
   qvHandOverDesign(from: string, to: string): void {
@@ -43,7 +57,9 @@ const operations = {
     else delete state.spot;
     page.__spotRes = null;
     optimisePeriod();
+    const follows = own?.ctrlMode === 'arterial';
     attempt('spotOpenCalc');
+    parted = follows && own.ctrlMode !== 'arterial' ? own.arms : undefined;
     if (!own && qv.qvCanView('spot')) attempt('renderSpotHome');
     arrived('design');
   },
@@ -55,4 +71,6 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  // Once the arterials that have come are solved.
+  whenReady('leftDesign', () => prepares(['lines'], rejoin));
 }
