@@ -42,6 +42,23 @@ test('a junction that follows its arterial goes along with every new timing', as
     const entry = qv.spotLedgerSave();
     return { followed, reopened, saved: entry?.C, line: qv.itCycle(line.intersections[1]) };
   });
+  // 台账配时 has nothing new for the arterial whose times the junction has, and brings them to any other.
+  const told = await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    const crossing = { ...structuredClone(line), id: 'crossing', name: '世纪大道' };
+    qv.state.lines.push(crossing);
+    return [line, crossing].map(({ id, intersections }) => {
+      for (const phase of intersections[1].phases) phase.time += 0.4;
+      const before = JSON.stringify(intersections);
+      qv.spotLedgerApplyToLine(id, 1);
+      const isKept = JSON.stringify(intersections) === before;
+      return [isKept, document.getElementById('toastMsg')!.textContent];
+    });
+  });
+  expect(told).toEqual([
+    [true, expect.stringContaining('沿用本干线的配时，未改动')],
+    [false, expect.stringContaining('已应用台账配时')],
+  ]);
   // Who controls the junction needs no saving.
   const mode = await page.evaluate(() => {
     qv.spotCtrlToStandalone();

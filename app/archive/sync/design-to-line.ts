@@ -33,7 +33,7 @@ import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { hoursOf, qvDateOverlap } from '../schemes/windows.ts';
 import { phasesForLine, tellHurried } from './fitting-phases.ts';
 import { isOpenDesignOf } from './line-push.ts';
-import { completeRecord, lineRecords, usesLineTimes } from './line-timing.ts';
+import { completeRecord, lineRecords, namesLine, usesLineTimes } from './line-timing.ts';
 import { hoursSet } from './plans-beside.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
@@ -278,14 +278,21 @@ const operations = {
       return;
     }
     const period = periodForLines(entry.plan, entry.periods);
+    // Adopted times are the arterial's: nothing to compare plans with.
+    const hasOwn = !!period || !usesLineTimes(entry.plan);
+    if (!hasOwn && entry.linePhases && namesLine(entry.linePhases, line)) {
+      // Without periods, 去优化 opens the design that has adopted the arterial's times.
+      const first = entry.periods?.length ? '' : '解除干线配时后';
+      const how = `要用时段的流量配时，请在「路口档案」点「去优化」，${first}再点「⇄ 同步到干线」`;
+      qv.showToast(`「${name}」沿用本干线的配时，未改动；${how}`, 'error');
+      return;
+    }
     const res = solveAsSet(designOf(entry, period)!);
     if (!isTimed(res)) {
       qv.showToast(`台账方案无法应用：${whyUntimed(res)}`, 'error');
       return;
     }
     const { phases } = res;
-    // Adopted times are the arterial's: nothing to compare plans with.
-    const hasOwn = !!period || !usesLineTimes(entry.plan);
     editLines([line], () => {
       if (!line.upDir && line.intersections.length > 1) qv.autoDetectDirs(line, true);
       if (hasOwn) delete it.typed;
