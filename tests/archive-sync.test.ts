@@ -160,13 +160,30 @@ test('a junction that runs on its own and its arterial leave each other alone un
     qv.spotLedgerSave();
     const isLineKept = timing() === before && entry().standalone;
     qv.spotCtrlToArterial();
-    return { left, kept, isLineKept, back: running(), issued: entry().schemes!.at(-1)!.fromLine };
+    const back = running();
+    const issued = entry().schemes!.at(-1)!.fromLine;
+
+    // 编辑 brings it back as well, and its next recount leaves the arterial's phases alone.
+    qv.spotCtrlLeaveLine();
+    qv.archiveEditWizard(entry().id);
+    qv.archWizStep(2);
+    const shown = document.querySelector<HTMLSelectElement>('#awCtrl')!.value;
+    qv.archWizInfoSet('ctrl', '干线绿波');
+    qv.archWizFinalGo();
+    const edited = running();
+    qv.archiveEditWizard(entry().id);
+    qv.archWizLaneSet('E', 1, 'q', '900');
+    qv.archWizFinalGo();
+    return { left, kept, isLineKept, back, issued, edited, shown, isStillKept: timing() === before };
   });
   expect(steps.kept).toEqual([steps.left, 'scheme']);
   expect(steps).toMatchObject({
     isLineKept: true,
     back: ['arterial', 120],
     issued: (WORK_STATE.lines[0] as Line).name,
+    shown: '单点优化',
+    edited: ['arterial', 120],
+    isStillKept: true,
   });
 });
 

@@ -47,6 +47,7 @@ test('who controls an entry', () => {
   expect(controlOf(entry(), names)).toBe('干线绿波');
   expect(controlOf(entry({ name: '乙' }), names)).toBe('单点优化');
   expect(controlOf(entry({ ctrlMode: '感应控制' }), names)).toBe('感应控制');
+  expect(controlOf(entry({ ctrlMode: '干线绿波', standalone: true }), names)).toBe('单点优化');
 });
 
 test('provinces are named as entries name them', () => {

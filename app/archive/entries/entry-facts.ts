@@ -24,7 +24,8 @@ export const lineJunctions = (lines: readonly Line[]): JunctionSet<Intersection>
   new JunctionSet(lines.flatMap((line) => line.intersections));
 
 export function controlOf(entry: ArchiveEntry, onLines: JunctionSet<Intersection>): string {
-  return entry.ctrlMode || (onLines.find(entry) ? '干线绿波' : '单点优化');
+  const mode = entry.ctrlMode || (onLines.find(entry) ? '干线绿波' : '单点优化');
+  return entry.standalone && mode === '干线绿波' ? '单点优化' : mode;
 }
 
 export function archCtrlCls(mode: string): 'c-line' | 'c-timed' | 'c-spot' {

@@ -59,9 +59,8 @@ const runsAllDay = (line: Line, entry: ArchiveEntry): boolean =>
   !qv.qvLineIssues(line);
 
 const operations = {
-  /** Lets the open design's junction follow its arterial, or takes it out of it. */
-  spotFollowLine(follows: boolean): void {
-    const found = qv.spotOpenEntry();
+  /** Lets a junction follow its arterial, or takes it out of it; that of the open design if no other is given. */
+  spotFollowLine(follows: boolean, found: ArchiveEntry | null = qv.spotOpenEntry()): void {
     if (!found) return;
     const entry = ownEntry(found);
     if (follows) {

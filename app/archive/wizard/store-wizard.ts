@@ -97,6 +97,16 @@ const isOnNoLine = (entry: ArchiveEntry): boolean =>
   !knownPlaceOf(entry) &&
   !state.lines.some(({ intersections }) => intersections.some((it) => qv.qvEntryOf(it) === entry));
 
+/** A junction that stands alone follows its arterial again when that is chosen for it. */
+function rejoinLine(entry: ArchiveEntry, { ctrl }: ArchWizState): void {
+  if (!entry.standalone || ctrl !== '干线绿波' || !qv.spotLineLinks(entry).length) return;
+  // Else its next recount would be written over the arterial's phases.
+  if (entry.plan?.lineTimeMap) entry.plan.ctrlMode = 'arterial';
+  qv.spotFollowLine(true, entry);
+  // What the arterial issues anew notes the mode that the junction had.
+  entry.ctrlMode = ctrl;
+}
+
 /**
  * Saves as the design page does. Work that is open there and not saved yet stays open. Tells which periods could not be
  * timed; nothing when the archive refused the entry.
@@ -126,6 +136,7 @@ function makeEntry(w: ArchWizState): string[] | null {
       // Its periods fill the whole day.
       entry.schemes = entry.schemes?.filter((plan) => !isOwnScheme(plan));
       untimed = writeDay(entry, w);
+      rejoinLine(entry, w);
       if (!unsaved) qv.spotLedgerApplyToSpot(entry);
     }
   } finally {
@@ -256,6 +267,7 @@ const operations = {
     const followInDesign = qv.spotAwaitArrival();
     const before = trafficIn(entry);
     const { lines, notes } = updateEntry(entry, w);
+    rejoinLine(entry, w);
     followInDesign();
     qv.qvAudit('台账', '编辑台账', `路口「${entry.name}」`);
     qv.qvTellFollows(

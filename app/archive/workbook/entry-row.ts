@@ -50,9 +50,9 @@ function laneCells(plan: SpotDesign | undefined): Record<LaneColumn, number> {
 
 /** The cells of an entry's row. `mode` says who controls it, as entries store it. */
 export function entryToRow(entry: ArchiveEntry, mode: string): Record<ColumnKey, string | number> {
-  const { plan, linePhases } = entry;
+  const { plan, linePhases, standalone } = entry;
   // The cycle belongs to the traffic beside it, unless an arterial gives the junction one.
-  const figures = linePhases?.phases?.length ? null : figuresOf(entry);
+  const figures = linePhases?.phases?.length && !standalone ? null : figuresOf(entry);
   return {
     name: entry.name ?? '',
     prov: provinceOf(entry),
