@@ -111,6 +111,7 @@ test('deleting a line asks first, keeps its plans and never takes the last one',
   confirm.mockReturnValue(true);
   qv.deleteLine('L0');
   expect([state.currentLineId, state.__cfgSelLine, state.savedPlans.length]).toEqual(['L1', null, 2]);
+  expect(told.qvAudit).toHaveBeenLastCalledWith('干线', '删除干线', '干线 id=L0「甲」');
   qv.deleteLine('L1');
   expect(state.lines).toHaveLength(1);
   expect(told.showToast).toHaveBeenLastCalledWith('至少保留一条干线', 'error');

@@ -168,7 +168,7 @@ const operations = {
     qv.qvFollowCity();
     changed('line', 'lines');
     qv.showToast('干线已删除');
-    qv.qvAudit('干线', '删除干线', `干线 id=${id}`);
+    qv.qvAudit('干线', '删除干线', `干线 id=${id}${line ? `「${line.name}」` : ''}`);
   },
 
   /** Stamps a line that was never saved; an existing stamp stays. */
