@@ -84,7 +84,7 @@ test('the junction that is judged lies in the city in view, and has only the app
   const periodFlow = { 早高峰: { N: 900 } };
   const filed = { id: '新', name: '新', autoFromLine: '一路', plan: spotDefault() };
   inView = [{ ...filed, periods: [{ name: '早高峰' }], periodFlow } as ArchiveEntry];
-  expect(aiCollectIntersectionData()!.block).toMatch(/各进口流量（早高峰时段）：\S+ 900 pcu/);
+  expect(aiCollectIntersectionData()!.block).toMatch(/各进口流量（早高峰时段）：北进口解放北路 900 pcu/);
 });
 
 test.each([

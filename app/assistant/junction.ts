@@ -2,11 +2,10 @@
 import { judgedDesign, trafficOf } from '../archive/entries/entry-figures.ts';
 import { archTypeLabel } from '../archive/entries/regions.ts';
 import { archPeriodArmList, hasLanes } from '../archive/periods/approaches.ts';
-import { spotArmLabel } from '../core/junction/design.ts';
+import { compassOf, SPOT_DIR_LABEL, spotArmLabel } from '../core/junction/design.ts';
 import { type OpResult, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
-import { isCustomRef } from '../core/model/lone-approach.ts';
 import { num } from '../core/model/numbers.ts';
 import { phaseLabel } from '../core/phases/phase-names.ts';
 import { state } from '../core/work/state.ts';
@@ -62,12 +61,17 @@ function flows(entry: ArchiveEntry, now: OpResult<'qvFaresNow'>): string {
   const period = now ? now.traffic : trafficOf(entry)?.period?.name;
   let total = 0;
   let count = 0;
-  const approaches = archPeriodArmList(plan).map(({ ref, arm }) => {
+  const arms = archPeriodArmList(plan);
+  const labels = arms.map(({ ref }) => spotArmLabel(plan!, ref));
+  const approaches = arms.map(({ ref, arm }, i) => {
     if (!arm.lanes?.length) return '';
     const flow = arm.lanes.reduce((sum, { q }) => sum + num(q, 0), 0);
     total += flow;
     count += arm.lanes.length;
-    const name = arm.name || (isCustomRef(ref) ? spotArmLabel(plan!, ref) : ref);
+    // A custom junction may have two approaches of one road.
+    const isAlone = labels.filter((label) => label === labels[i]).length === 1;
+    const side = isAlone ? '' : SPOT_DIR_LABEL[compassOf(plan!, ref)];
+    const name = [...new Set([side, labels[i], arm.name])].join('');
     return `${name} ${flow} pcu/h（${arm.lanes.length} 车道）；`;
   });
   return `${period ? `（${period}时段）` : ''}：${approaches.join('') || '未录入'}总需求 ${total} pcu/h，${count} 条车道`;
