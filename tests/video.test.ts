@@ -106,14 +106,19 @@ test('a run says what is wrong with a recording, and the next one works', async 
     said.push(dialog.message().split('\n')[0]);
     void dialog.accept();
   });
-  const drive = driveOf([30, 35, 40, 30, 30, 30], { lat: 31.2, lng: 121.5 });
+  const from = { lat: 31.2, lng: 121.5 };
+  const drive = driveOf([30, 35, 40, 30, 30, 30], from);
+  const lost = { lat: 0, lng: 0, kmh: 0 };
   await recordClips(page, [
     { name: '无字幕.mp4', pictures: drive.slice(0, 4).map((p) => ({ ...p, lat: null, wall: null })) },
     { name: '断电.mp4', pictures: drive, written: 0.5 },
     { name: '无车速.mp4', pictures: drive.slice(0, 4).map((p) => ({ ...p, kmh: null })) },
+    { name: '高架下.mp4', pictures: drive.map((p) => (p.t < 4 || p.t > 19 ? p : { ...p, ...lost })) },
     {
-      name: '高架下.mp4',
-      pictures: drive.map((p) => (p.t < 4 || p.t > 19 ? p : { ...p, lat: 0, lng: 0, kmh: 0 })),
+      name: '红灯前.mp4',
+      pictures: driveOf([30, 10, 0, 0, 0, 0, 10, 30], from).map((p) =>
+        p.t < 12 || p.kmh ? p : { ...p, ...lost },
+      ),
     },
   ]);
   await enter(page);
@@ -151,6 +156,9 @@ test('a run says what is wrong with a recording, and the next one works', async 
   await next('高架下.mp4');
   expect(await remarks.innerText()).toBe('定位中断共 16 秒，其间的停车请人工核对');
   expect(await page.locator('#vaAutoDone').innerText()).toContain('0 次停车');
+  await next('红灯前.mp4');
+  expect(await remarks.innerText()).toBe('定位中断共 12 秒，其间的停车请人工核对');
+  expect(await page.locator('#vaAutoDone').innerText()).toContain('1 次停车');
   expect(said).toHaveLength(3);
 }, 90_000);
 

@@ -47,22 +47,30 @@ test('zeros are no position', async () => {
   expect(samples).toMatchObject([{ kmh: 0, lat: null, lng: null }]);
 });
 
-test.each<[what: string, rows: string[], speeds: (number | null)[], lostSec: number]>([
-  ['twice', ['p45', '-0', '-0', 'p45', '-0', 'p45'], [45, null, null, 45, null, 45], 12],
-  ['with rows that are misread', ['p45', '?0', '-0', '80', 'p45', 'p45'], [45, null, null, null, 45, 45], 12],
-  ['while the speed is still printed', ['p45', '-45', '-45', 'p45'], [45, 45, 45, 45], 0],
-  ['before the first position and after the last', ['-0', 'p45', 'p0', '-0'], [0, 45, 0, 0], 0],
-  ['not at all, beside a row that is misread', ['p45', 'p0', '?0', 'p0'], [45, 0, 0, 0], 0],
-])('a position that is lost on the way, %s', async (_, rows, speeds, lostSec) => {
-  const places = {
-    ...{ p: PLACE, '-': '00.000000,000.000000' },
-    ...{ '?': '00.00000,000.00000', 8: '00.000000,008.000000' },
-  };
+test.each<[what: string, driven: number, rows: string[], speeds: (number | null)[], lostSec: number]>([
+  ['twice', 45, ['p45', '-0', '-0', 'p45', '-0', 'p45'], [45, null, null, 45, null, 45], 12],
+  [
+    'with rows that are misread',
+    45,
+    ['p45', '?0', '-0', '80', 'p45', 'p45'],
+    [45, null, null, null, 45, 45],
+    12,
+  ],
+  ['while the speed is still printed', 45, ['p45', '-45', '-45', 'p45'], [45, 45, 45, 45], 0],
+  ['before the first position and after the last', 45, ['-0', 'p45', 'p0', '-0'], [0, 45, 0, 0], 0],
+  ['not at all, beside a row that is misread', 0, ['p45', 'p0', '?0', 'p0'], [45, 0, 0, 0], 0],
+  ['at a red light', 1, ['p9', '-0', '-0', '-0', 'p9'], [9, 0, 0, 0, 9], 12],
+  ['in a queue that creeps', 9, ['p9', '-0', '-0', 'p9'], [9, 0, 0, 9], 8],
+  ['in slow traffic', 11, ['p11', '-0', '-0', 'p11'], [11, null, null, 11], 8],
+])('a position that is lost on the way, %s', async (_, driven, rows, speeds, lostSec) => {
+  const unknown = { '-': '00.000000,000.000000', '?': '00.00000,000.00000', 8: '00.000000,008.000000' };
   const reading = await readTrip(
     recording(rows.length * 4),
     async (t) => {
       const [place, ...speed] = rows[t / 4];
-      return { time: TIME, speed: `${places[place as keyof typeof places]} ${speed.join('')}KM/H` };
+      // A degree of latitude is 111 km long.
+      const at = `${(31.2 + (driven * t) / 3600 / 111.2).toFixed(6)},121.473701`;
+      return { time: TIME, speed: `${unknown[place as keyof typeof unknown] ?? at} ${speed.join('')}KM/H` };
     },
     () => {},
   );

@@ -1,7 +1,7 @@
 /** Reads a recording picture by picture. */
 
 import { withoutStrays } from '../drive/strays.ts';
-import type { TrackSample } from '../drive/track.ts';
+import { haversine, type TrackSample } from '../drive/track.ts';
 import type { OcrText } from './ocr-kernel.ts';
 import { parseGps, parseSpeed, parseTime } from './overlay-text.ts';
 import type { Recording } from './recording.ts';
@@ -24,23 +24,29 @@ function sampleOf(t: number, text: OcrText): TrackSample {
   return { t, kmh: parseSpeed(overlay), lat, lng, wall: parseTime(text.time) };
 }
 
+/** A car that gets on faster between two known positions hasn't stood there: a queue creeps at less. */
+const CREEPING_KMH = 10;
+
 /**
- * Cameras print zeros while they don't know their position. Between two known ones, as under a viaduct, a speed of 0 says
- * nothing either: most cars drive on.
+ * Cameras print zeros while they don't know their position. Between two known ones, a speed of 0 says nothing either where the
+ * car has driven on, as under a viaduct; where it hasn't, it stood.
  */
 function withoutZeros(printed: readonly TrackSample[]): Omit<Reading, 'brokenAt'> {
   const samples = withoutStrays(
     printed.map((sample) => (sample.lat || sample.lng ? sample : { ...sample, lat: null, lng: null })),
   );
-  const known = samples.flatMap(({ lat }, i) => (lat === null ? [] : [i]));
-  const gaps = known.slice(1).map((to, n) => printed.slice(known[n] + 1, to));
-  const lost = new Set(gaps.filter((gap) => gap.some(({ lat, kmh }) => lat === 0 && kmh === 0)).flat());
-  return {
-    samples: samples.map((sample, i) =>
-      lost.has(printed[i]) ? { ...sample, kmh: sample.kmh || null } : sample,
-    ),
-    lostSec: lost.size * INTERVAL,
-  };
+  const known = samples.flatMap(({ lat, lng }, i) => (lat === null || lng === null ? [] : [{ i, lat, lng }]));
+  let lostSec = 0;
+  for (const [n, to] of known.slice(1).entries()) {
+    const from = known[n];
+    const gap = printed.slice(from.i + 1, to.i);
+    if (!gap.some(({ lat, kmh }) => lat === 0 && kmh === 0)) continue;
+    lostSec += gap.length * INTERVAL;
+    const hours = ((to.i - from.i) * INTERVAL) / 3600;
+    if (haversine(from, to) <= CREEPING_KMH * hours) continue;
+    for (let i = from.i + 1; i < to.i; i++) samples[i] = { ...samples[i], kmh: samples[i].kmh || null };
+  }
+  return { samples, lostSec };
 }
 
 export async function readTrip<Picture>(
