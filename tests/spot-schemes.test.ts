@@ -497,9 +497,15 @@ test('a plan of an earlier version is shown and opened with the traffic that was
   const filed = { ...hours, id: 'SC2_N', C: 100, snapshot, fromNew: true, fromPeriod: true };
   const other = { ...hours, name: '平峰', start: '9:00', end: '17:00' };
   // 编辑配时 had given it to an empty period of its name.
-  const entry = { plan: spotDefault(), schemes: [filed], periods: [other, hours], autoFromLine: '世纪大道' };
+  const uncounted = { plan: spotDefault(), autoFromLine: '世纪大道' };
+  const entry = { ...uncounted, schemes: [filed], periods: [other, hours] };
   const { page } = await open({
-    work: { spotLedger: [{ ...entry, id: '1', name: '民生路' }] },
+    work: {
+      spotLedger: [
+        { ...entry, id: '1', name: '民生路' },
+        { ...uncounted, id: '2', name: '源深路' },
+      ],
+    },
     before: (p) => p.clock.install({ time: '2026-03-04T08:30+08:00' }),
   });
   await page.evaluate(() => qv.archiveOpenDetail('1'));
@@ -508,6 +514,15 @@ test('a plan of an earlier version is shown and opened with the traffic that was
   expect(shown).not.toContain('尚未录入流量');
   // Its lamps stand in a drawing of its own design.
   expect(shown).toContain('图中饱和度按初始流量计算');
+  const status = (id: string) =>
+    page.evaluate((id) => {
+      qv.spotLedgerView(id);
+      const lanes = document.querySelector<HTMLElement>('#qvLedgerViewModal .entry-view')!.innerText;
+      qv.qvCloseModal('qvLedgerViewModal');
+      return lanes.split('进口车道与流量')[1];
+    }, id);
+  expect(await status('1')).not.toContain('尚未录入流量');
+  expect(await status('2')).toContain('尚未录入流量');
 
   await page.locator('#archDetailModal').getByRole('button', { name: '去优化' }).click();
   const northLeft = () => page.evaluate(() => qv.spotEnsure().arms.N.lanes[0].q);

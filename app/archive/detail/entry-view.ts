@@ -6,10 +6,12 @@ import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
-import { archCtrlLabel } from '../entries/entry-facts.ts';
+import { archCtrlLabel, trafficNote } from '../entries/entry-facts.ts';
 import { entryById } from '../entries/entry-lookup.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
+import { archPeriodHasFlow } from '../periods/flows.ts';
 import { archPeriodPlanOf } from '../periods/period-plan.ts';
+import { isNew } from '../periods/typed-traffic.ts';
 import { qvSchemeNormalize, windowDays } from '../schemes/schemes.ts';
 import { withPlansTied } from '../sync/filed-plans.ts';
 import { followedName } from './detail-view.ts';
@@ -34,9 +36,11 @@ function approaches(entry: ArchiveEntry): Markup | false {
       const lanesText = lanes.map(({ t }) => LANE_NAMES.get(t) ?? t).join(' / ');
       return html`<tr><td class="name">${SPOT_DIR_LABEL[ref as Compass] ?? ref}</td><td>${name}</td><td class="num">${lanes.length}</td><td class="num">${flow} <small>pcu/h</small></td><td>${lanesText}</td></tr>`;
     });
+  const isEntered = period && plan && archPeriodHasFlow(tied, period) && !isNew(plan);
+  const note = !isEntered && trafficNote(entry);
   return (
     rows.length > 0 &&
-    html`<h4 class="section-title">进口车道与流量${period && html` <span class="tag">${period.name}</span>`}</h4><table class="table dense"><thead><tr><th>进口</th><th>道路名</th><th class="num">车道数</th><th class="num">合计流量</th><th>车道功能</th></tr></thead><tbody>${rows}</tbody></table>`
+    html`<h4 class="section-title">进口车道与流量${period && html` <span class="tag">${period.name}</span>`}${note && html` <span class="hint warn">${note}</span>`}</h4><table class="table dense"><thead><tr><th>进口</th><th>道路名</th><th class="num">车道数</th><th class="num">合计流量</th><th>车道功能</th></tr></thead><tbody>${rows}</tbody></table>`
   );
 }
 

@@ -106,7 +106,7 @@ export function archCycleOf(entry: ArchiveEntry): number {
 
 /** Beside drawings of a junction's flows and loads. */
 export const trafficNote = (entry: ArchiveEntry): string =>
-  entry.plan && !hasTraffic(entry) ? '尚未录入流量，图中为初始值' : '';
+  entry.plan && !hasTraffic(entry) ? '尚未录入流量，此处为初始值' : '';
 
 /** When an entry was saved last, or the traffic of its periods typed, which is in it at once; both by this machine's clock. */
 export function judgedAt({ savedAt, typedLast }: ArchiveEntry): string | undefined {
