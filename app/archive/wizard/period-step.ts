@@ -86,7 +86,7 @@ export function phaseBar(w: ArchWizState, p: ArchWizPeriod): Markup {
   const clickable = custom && ((i: number) => on('click', 'archWizPeriodPhasePopOpen', p.id, i));
   const note = custom
     ? html`自定义相位 ${list.length} 个 · 点色块换导向 / 改时长 · <button type="button" class="text-btn"${on('click', 'archWizPeriodPhaseAdd', p.id)}>＋ 添加相位</button> · <button type="button" class="text-btn"${on('click', 'archWizPeriodPhaseMode', p.id, 'auto')}>恢复自适应</button>`
-    : html`${proposed ? PROPOSED : 'Webster 配时（结合本时段流量自适应生成）'} · 共 ${list.length} 个相位`;
+    : html`${proposed ? PROPOSED : `${timedBy(w, p)} 配时（结合本时段流量自适应生成）`} · 共 ${list.length} 个相位`;
   const bar = qv.renderPhaseBar(list, { h: 50, arrow: 22, mini: true, clickable });
   return html`<div id="awBar">${bar}</div><p class="hint">周期合计 <b>${C}s</b> · ${note}</p>
     <table class="table dense"><thead><tr><th>序</th><th>相位</th><th class="num">相位时间</th></tr></thead><tbody>${list.map(

@@ -3,6 +3,7 @@
 import { copyLost } from '../../core/junction/closed-roads.ts';
 import { spotArmRef } from '../../core/junction/design.ts';
 import { whyUnfit } from '../../core/junction/phases-fit.ts';
+import { spotCtrlAlgoName } from '../../core/junction/solver-notes.ts';
 import { isProposed, PROPOSED, solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
@@ -148,8 +149,11 @@ export function phasesIn(w: ArchWizState, period: ArchWizPeriod): WizPhases {
 }
 
 /** What the greens of a period come from that has no phases of its own. */
-export const timedBy = (w: ArchWizState, p: ArchWizPeriod): string =>
-  phasesIn(w, p).proposed ? '建议绿灯' : 'Webster';
+export function timedBy(w: ArchWizState, p: ArchWizPeriod): string {
+  const res = solvePeriod(w, p);
+  if (res && isProposed(res)) return '建议绿灯';
+  return res?.cycSrc === 'manual' ? `自定义周期 ${res.C0}s` : spotCtrlAlgoName(res?.s.algo ?? '');
+}
 
 /** Which periods run greens that are only proposed, in words. */
 export function proposedNote(w: ArchWizState): string {

@@ -23,6 +23,7 @@ import {
   periodTotal,
   removeWizPeriod,
   spreadTotal,
+  timedBy,
   wholeDay,
 } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
@@ -182,6 +183,17 @@ test('an entry that is opened and saved is as it was, also under another period 
   w.periods[0].name = '早峰';
   writePeriods(entry, w);
   expect(entry.periodFlow).toEqual({ 早峰: stored().periodFlow!.早高峰, 夜间: { S: 99 } });
+});
+
+test.each([
+  [{ cycleMode: 'custom', cycleBy: 'user', C: 96, algo: 'akcelik' }, '自定义周期 96s'],
+  [{ algo: 'akcelik' }, '阿克塞立克'],
+  [{}, 'Webster'],
+] as const)('a period timed by %j says so', (timing, told) => {
+  const entry = stored();
+  entry.periods![1] = { ...newPeriod('夜间', '19:00', '07:00'), ...timing };
+  const w = wizardOf(entry, '单点优化');
+  expect(timedBy(w, w.periods[1])).toBe(told);
 });
 
 test('a changed lane changes its approach, and a cycle that the user set stays', () => {
