@@ -59,7 +59,8 @@ function areBegun(lanes: readonly SpotLane[], begun: readonly SpotLane[]): boole
   return MOVEMENTS.every((m) => !moves[m] || moves[m] === whole[m]);
 }
 
-function isNew(plan: SpotDesign): boolean {
+/** Whether a design has the flows with which its shape begins: nobody has typed them. */
+export function isNew(plan: SpotDesign): boolean {
   const { type } = plan;
   const approaches = armRefs(plan).map((ref) => ({ ref, lanes: spotArmRef(plan, ref)?.lanes ?? [] }));
   if (type === 'custom') return approaches.every(({ lanes }) => areBegun(lanes, DRAWN));

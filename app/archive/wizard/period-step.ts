@@ -164,8 +164,9 @@ const operations = {
   },
 
   archWizPeriodAllDay(): void {
-    editWizard(wholeDay);
-    qv.showToast('已改为单个「全天」时段（00:00–23:59），只按这一套流量生成配时');
+    editWizard(
+      (w) => wholeDay(w) && qv.showToast('已改为单个「全天」时段（00:00–23:59），只按这一套流量生成配时'),
+    );
   },
 
   archWizPeriodSetBy(id: string, field: Field, typed: string): void {

@@ -8,6 +8,7 @@ import { isProposed, PROPOSED, solveAsSet } from '../../core/junction/suggested-
 import { freeName } from '../../core/kit/texts.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { clamp, num, sum } from '../../core/model/numbers.ts';
+import { same } from '../../core/model/same.ts';
 import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, keptApproaches, workingCopy } from '../periods/approaches.ts';
 import type { ArchWizCoverage } from '../periods/coverage.ts';
@@ -15,6 +16,7 @@ import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
 import { designOfPeriod, phasesOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod, phaseSeconds } from '../periods/periods.ts';
 import { timesProblem } from '../periods/times.ts';
+import { isNew } from '../periods/typed-traffic.ts';
 import {
   type ArchWizPeriod,
   type ArchWizState,
@@ -238,14 +240,30 @@ export function removeWizPeriod(w: ArchWizState, id: string): boolean {
   return true;
 }
 
-/** One period for the whole day, with the flows of the current one. */
-export function wholeDay(w: ArchWizState): void {
+/**
+ * Whether somebody has entered the flows of a period. The wizard itself knows that of new junctions. Of a stored one that is no
+ * cross, round figures look like those with which it began: where one period was typed, the others count as well.
+ */
+function isEnteredFor(w: ArchWizState, id: string): boolean {
+  if (!w.editId) return !isUntyped(w, id);
+  const ids = w.design.type === 'cross' ? [id] : w.periods.map((period) => period.id);
+  return ids.some((own) => !isNew(designIn(w, own)));
+}
+
+/** One period for the whole day, with the flows of the current one. Asks first when entered flows go; false for a no. */
+export function wholeDay(w: ArchWizState): boolean {
+  const flowsOf = (id: string) => archPeriodArmList(w.design).map(({ ref }) => laneFlows(w, id, ref));
+  const isLost = ({ id }: ArchWizPeriod) => isEnteredFor(w, id) && !same(flowsOf(id), flowsOf(w.curPeriod));
+  const lost = w.periods.filter(isLost).map(({ name }) => `「${name}」`);
+  const question = `「全天」只用当前时段「${currentPeriod(w).name}」的流量，时段${lost.join('')}的流量会删除，确定吗？`;
+  if (lost.length && !confirm(question)) return false;
   const isEntered = sourceOf(w, w.curPeriod) !== OWN;
   addWizPeriod(w, '全天', '00:00', '23:59');
   const period = currentPeriod(w);
   w.periods = [{ ...period, name: '全天' }];
   w.periodFlows = { [period.id]: w.periodFlows[period.id] };
   if (isEntered) w.proposed = [];
+  return true;
 }
 
 /** Fills the gaps of the day with copies of a period; tells how many. */

@@ -18,6 +18,7 @@ import { takeShape } from './shape.ts';
 import {
   addWizPeriod,
   armTotal,
+  enterFlows,
   fillGaps,
   inEveryPeriod,
   periodTotal,
@@ -97,6 +98,34 @@ test('at a new T, traffic that nobody has typed never outweighs what somebody ha
   w.curPeriod = w.periods[2].id;
   editWizard(wholeDay);
   expect(totals()).toEqual([600]);
+});
+
+test('「设为全天」 asks before it deletes flows that were typed, and only then', () => {
+  const confirm = vi.fn(() => false);
+  vi.stubGlobal('confirm', confirm);
+  const fresh = newWizard('上海市', '上海市');
+  const uncounted = { ...stored(), plan: spotDefault(), periodFlow: {} };
+  const opened = wizardOf(uncounted, '单点优化');
+  for (const w of [fresh, opened]) {
+    const [peak, other] = w.periods;
+    const enter = (id: string, flow: number) => enterFlows(w, id, { N: [flow, 0, 0, 0] });
+    w.curPeriod = other.id;
+    enter(other.id, 540);
+    enter(peak.id, 900);
+    expect(wholeDay(w)).toBe(false);
+    expect(w.periods).toContain(peak);
+    expect(confirm).toHaveBeenLastCalledWith(
+      `「全天」只用当前时段「${other.name}」的流量，时段「早高峰」的流量会删除，确定吗？`,
+    );
+    enter(peak.id, 540);
+    expect(wholeDay(w)).toBe(true);
+  }
+  expect(wholeDay(wizardOf(stored(), '单点优化'))).toBe(false);
+  // What nobody has typed may go.
+  const half = wizardOf(uncounted, '单点优化');
+  enterFlows(half, half.curPeriod, { N: [540, 0, 0, 0] });
+  expect(wholeDay(half)).toBe(true);
+  expect(confirm).toHaveBeenCalledTimes(3);
 });
 
 test('the gaps of a usual day are filled, and each period has a scheme of its own', () => {
