@@ -183,7 +183,7 @@ function conclude(all: readonly Part[], touched: readonly unknown[], changes: Ch
     // It may come back the same.
     marks.delete(key);
   }
-  // From now on it is somebody else's work.
+  // Whose work it is has changed: what was left before that says nothing any more.
   if (changes.has(OWNER)) changes.set(LEFT, null);
 }
 
@@ -239,6 +239,13 @@ function leave(): void {
   takeOver(state, texts(edits), texts(stored!.texts));
 }
 
+/** An arterial that stands there without its plan history is another account's by now, or was replaced: the history goes. */
+function noteLostHistories(texts: Map<string, string>, there: ReadonlySet<string>): void {
+  for (const key of stored!.texts.keys())
+    if (key.startsWith(HISTORY) && !there.has(key) && there.has(`lines/${key.slice(HISTORY.length)}`))
+      texts.set(key, '[]');
+}
+
 /**
  * What another window has written comes in before this one writes, so that neither undoes the other's work. `isLast`: nothing
  * is compared after this, so that records are looked at that have come since.
@@ -250,11 +257,7 @@ function takeOthers({ texts, at, keys: there }: FoundOthers, changes: Changes, i
   const whose = companion?.whose(texts, stored!.texts);
   if (whose === 'next') leave();
   if (whose === 'former') companion!.keepFor(texts, stored!.texts);
-  // An arterial that stands there without its plan history is another's by now, or was replaced.
-  else
-    for (const key of stored!.texts.keys())
-      if (key.startsWith(HISTORY) && !there.has(key) && there.has(`lines/${key.slice(HISTORY.length)}`))
-        texts.set(key, '[]');
+  else noteLostHistories(texts, there);
   const follow = attempt('spotAwaitArrival');
   const known =
     whose === 'former' ? new Map(texts) : takeOver(state, stored!.texts, texts, companion?.mergeEntry);
