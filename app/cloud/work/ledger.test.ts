@@ -12,6 +12,7 @@ import {
   NEW_LEDGER,
   noteEdits,
   taken,
+  waitAgain,
   wake,
 } from './ledger.ts';
 import { memoryTable, playDays } from './random-days.ts';
@@ -97,6 +98,23 @@ describe('what an account finds when it signs in', () => {
     expect(waiting.filter(({ of }) => of === han).map(({ doc }) => doc)).toEqual([
       expect.objectContaining({ sub: 'han', group: 'new' }),
     ]);
+  });
+
+  test('what it has saved last waits for it, though another window still holds an earlier version as waiting', () => {
+    const marks = (text: string) => new Map([['line|A', text]]);
+    const doc = (fields: object) => ({ id: 'A', name: 'A', ...fields });
+    const former = (text: string, fields: object) => () => ({ mark: text, doc: doc(fields) });
+    const sent = meet(enter(NEW_LEDGER, han, marks('a'), docOf), marks('a'), new Map(), fresh).ledger;
+    const edited = noteEdits(sent, marks('b'), 60, former('a', { roadWidth: 30 }));
+    const left = enter(edited, li, marks('b'), () => doc({ roadWidth: 34 }));
+    // Back again, it has saved 52 since.
+    const row = { at: 70, deleted: false, doc: doc({ roadWidth: 52 }), isTold: true };
+    const back = enter(left, han, marks('b'), docOf);
+    const { ledger } = meet(back, marks('b'), new Map([['line|A', row]]), fresh);
+    const again = noteEdits(taken(ledger, marks('c')), marks('d'), 80, former('c', { roadWidth: 52 }));
+    const last = doc({ roadWidth: 52, outSpeed: 45 });
+    const { waiting } = enter(waitAgain(again, left.waiting), li, marks('d'), () => last);
+    expect(waiting.map(({ doc }) => doc)).toEqual([expect.objectContaining(last)]);
   });
 
   test('what it has never edited on a machine of its own gives way to its work in the unit’s service', () => {
