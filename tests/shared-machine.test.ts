@@ -482,6 +482,76 @@ test('two who share a browser keep their own work, and all of it, also what one 
   );
 });
 
+test.for([
+  ['has just come', false],
+  ['is about to be stored', true],
+] as const)(
+  'who signs in beside a colleague whose own work %s gets none of it, nor what a third one had left',
+  {
+    timeout: 100_000,
+  },
+  async ([, isCompared], { open }) => {
+    const road = (id: string) => ({ ...WORK_STATE.lines[0], id, name: `${id}路` });
+    const { page, url } = await open({ work: { lines: [road('a')], currentLineId: 'a' } });
+    await expect.poll(() => tip(page)).toContain('已保存');
+    const other = await page.context().newPage();
+    await other.goto(url);
+    await expect.poll(() => atRest(() => other.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+
+    let [hasLeft, hasCome] = [() => {}, () => {}];
+    const patience = new Map([
+      [other, new Promise<void>((done) => (hasLeft = done))],
+      [page, new Promise<void>((done) => (hasCome = done))],
+    ]);
+    for (const [window, answer] of patience)
+      await window.route('**/qv_data*', async (route) => {
+        if (route.request().method() === 'GET') await answer;
+        await route.continue();
+      });
+    const isHeld = other.waitForEvent('console', (message) => message.text() === 'held');
+    await other.evaluate(
+      async ([isCompared, ...work]) => {
+        const { users } = qv.state.__platform!;
+        const { transaction } = IDBDatabase.prototype;
+        const rows = work.map((doc, i) => {
+          const [id, owner] = [`u_${i + 2}`, ['李岚', '王芳'][i]];
+          users.push(qv.qvSetPwd({ ...users[0], id, username: owner, role: 'user', salt: '' }, 'red-wave'));
+          const row = { owner, kind: 'line' as const, obj_key: doc.id, doc, deleted: false };
+          return { ...row, pk: `${owner}|line|${doc.id}`, updated_at: new Date().toISOString() };
+        });
+        qv.savePlatform();
+        await qv.qvCloudData.table('qv_data').upsert(rows, { onConflict: 'pk' });
+        const hold = () => {
+          if (!qv.lineById('x')) return;
+          clearInterval(timer);
+          IDBDatabase.prototype.transaction = transaction;
+          console.log('held');
+          const end = performance.now() + 2500;
+          while (performance.now() < end);
+        };
+        const timer = isCompared ? 0 : setInterval(hold);
+        if (isCompared)
+          IDBDatabase.prototype.transaction = function (...args) {
+            if (args[1] === 'readwrite') hold();
+            return transaction.apply(this, args);
+          };
+        qv.qvLogin('李岚', 'red-wave');
+      },
+      [isCompared, road('x'), road('y')] as const,
+    );
+    const user = (window: Page) => window.evaluate(() => qv.qvCurrentUser()?.username);
+    await expect.poll(() => user(page)).toBeUndefined();
+    hasLeft();
+    await isHeld;
+    await page.evaluate(() => qv.qvLogin('王芳', 'red-wave'));
+    await expect.poll(() => user(other)).toBeUndefined();
+    await atRest(async () => [...(await storedParts(page))]);
+    hasCome();
+    await expect.poll(() => lineNames(page)).toEqual(['y路']);
+    expect(await atRest(() => lineNames(page))).toEqual(['y路']);
+  },
+);
+
 test('what is deleted just before somebody else signs in stays deleted, also when something has taken its place', async ({
   open,
 }) => {

@@ -109,7 +109,7 @@ export function wake(ledger: Ledger, here: Marks): Ledger {
   if (!ledger.owner) return ledger;
   const known = new Map(withoutMissing(ledger, here).known);
   for (const [key, mark] of here) {
-    const was = ledger.known.get(key) ?? { at: UNKNOWN_TIME, mark, there: 0 };
+    const was = ledger.known.get(key) ?? { at: ledger.arrival ? 0 : UNKNOWN_TIME, mark, there: 0 };
     known.set(key, was.mark === mark ? was : { ...was, mark });
   }
   return { ...ledger, known };

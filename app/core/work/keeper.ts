@@ -225,10 +225,10 @@ function nowStored(changes: Changes, at: number): void {
 
 /**
  * Another account has come to the work in another window. What was edited here and isn't stored yet waits for the former one:
- * in these records, it would become the other's.
+ * in these records, it would become the other's. Among that are `changes`, which were about to be written.
  */
-function leave(): void {
-  const edits: Changes = new Map();
+function leave(changes: Changes): void {
+  const edits: Changes = new Map(changes);
   Array.from(differences(edits, true));
   companion!.leave();
   for (const key of edits.keys()) marks.delete(key);
@@ -255,7 +255,7 @@ function takeOthers({ texts, at, keys: there }: FoundOthers, changes: Changes, i
   if (theirs !== begun && stored!.texts.has('begun')) throw new Emptied('the database has been begun anew');
   begun = theirs;
   const whose = companion?.whose(texts, stored!.texts);
-  if (whose === 'next') leave();
+  if (whose === 'next') leave(changes);
   if (whose === 'former') companion!.keepFor(texts, stored!.texts);
   else noteLostHistories(texts, there);
   const follow = attempt('spotAwaitArrival');
