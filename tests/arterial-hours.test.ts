@@ -1,6 +1,7 @@
 /** When an arterial's plans run: what is shown of it is what is issued, and what that ends is said. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { IntersectionSchedule } from '../app/core/model/line.ts';
 import { exported } from './sheet.ts';
 import { expect, seeded, test, WORK_STATE } from './support.ts';
 
@@ -582,6 +583,74 @@ test('who corrects something in 干线详情 takes no crossing, but who has it j
   expect(await all()).toEqual(former);
   await edit(() => page.evaluate(() => qv.ldSetSpeed('up', '46')));
   expect(await all()).toEqual([taken[0], ['', expect.stringContaining('随「解放大道」运行')]]);
+});
+
+test('who changes a green by 保存并关闭 hears which record still has the former one, unless it is for other hours', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const hours = (start: string, end: string, own?: IntersectionSchedule) =>
+    page.evaluate(
+      ([line, own]) => {
+        Object.assign(qv.qvLineSchedule(qv.qvCurLine()), line);
+        for (const it of qv.qvCurLine().intersections) it.schedule = own;
+      },
+      [{ start, end }, own] as const,
+    );
+  const plan = (name: string, cycle: number) =>
+    page.evaluate(
+      ([name, C]) => {
+        qv.onCommonCycleChange(C);
+        qv.saveCurrentPlanExec(0, name);
+      },
+      [name, cycle] as const,
+    );
+  const act = (what: 'applyPlan' | 'deletePlan', name: string) =>
+    page.evaluate(([what, name]) => qv[what](qv.state.savedPlans.findIndex((plan) => plan.name === name)), [
+      what,
+      name,
+    ] as const);
+  const edit = async (field: '路口宽度' | '相位时间', value: number) => {
+    await page.evaluate(() => {
+      qv.openLineDetail();
+      qv.ldSetPhaseMode(1, 'custom');
+    });
+    await card(page, 1).getByLabel(field).first().fill(String(value));
+    await save(page);
+    return /方案记录「(.+)」仍是原来的配时，要一并更新请在「详情」中点「保存方案」/.exec(
+      (await message(page))!,
+    )?.[1];
+  };
+
+  await page.evaluate(() => qv.autoDetectDirs(qv.qvCurLine(), true));
+  await hours('17:00', '19:00');
+  await plan('晚高峰', 110);
+  await hours('07:00', '09:00');
+  await plan('早高峰', 90);
+  await act('applyPlan', '晚高峰');
+  expect(await edit('路口宽度', 33)).toBeUndefined();
+  expect(await edit('相位时间', 41)).toBe('晚高峰');
+  // Whoever loads it finds the former green. Once that is changed again, the junctions have nothing new to get.
+  await act('applyPlan', '晚高峰');
+  expect(await edit('相位时间', 41)).toBe('晚高峰');
+  expect(await message(page)).not.toContain('运行时段已写入');
+
+  await hours('12:00', '14:00');
+  expect(await edit('相位时间', 43)).toBeUndefined();
+  // The one that is left is another plan, though it is for these hours.
+  await act('deletePlan', '晚高峰');
+  await hours('07:00', '09:00');
+  expect(await edit('相位时间', 45)).toBeUndefined();
+  await plan('试算', 95);
+  await act('deletePlan', '试算');
+  expect(await edit('相位时间', 46)).toBeUndefined();
+
+  await hours('', '', { start: '06:00', end: '07:00' });
+  await plan('清晨', 100);
+  expect(await edit('相位时间', 47)).toBe('清晨');
+  await hours('', '', { start: '20:00', end: '22:00' });
+  expect(await edit('相位时间', 49)).toBeUndefined();
 });
 
 test('a deleted arterial comes back with the hours of the plan that is loaded, and names its others', async ({

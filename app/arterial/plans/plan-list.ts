@@ -21,6 +21,7 @@ import { mayEdit } from '../editor/junction-edit.ts';
 import { tellTakenHours } from '../editor/line-schedule.ts';
 import { forgetChoice } from '../solve/optimise.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
+import { openPlan } from './open-plan.ts';
 import { junctionsFrom, missingIn } from './plan-junctions.ts';
 import { planLineName, planRemark } from './plan-record.ts';
 import { issueSchedule } from './plan-save.ts';
@@ -269,8 +270,10 @@ const operations = {
   deletePlan(index: number): void {
     const plan = state.savedPlans[index];
     if (!plan || !confirm(`确认删除方案记录「${plan.name}」？`)) return;
-    state.savedPlans.splice(index, 1);
     const line = qv.lineById(plan.lineId);
+    // No other takes its place as the open one.
+    if (line && openPlan(line) === plan) line.loadedPlan = plan.id;
+    state.savedPlans.splice(index, 1);
     if (line && qv.qvLineIssues(line)) qv.toastAlso('已下发到路口的时段照常执行');
     changed('plans');
     qv.showToast('方案已删除');

@@ -3,7 +3,7 @@
 import { timingOfPlan } from '../../archive/sync/catch-up.ts';
 import { tellUnfit } from '../../archive/sync/fitting-phases.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
-import { hoursKept } from '../../archive/sync/plans-beside.ts';
+import { hoursKept, hoursSet } from '../../archive/sync/plans-beside.ts';
 import { endOfAllDay, issueOutlook } from '../../archive/sync/schedule-issue.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -13,7 +13,7 @@ import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
-import { issuedWindow, tellTakenHours } from '../editor/line-schedule.ts';
+import { issuedWindow, ownHours, tellTakenHours } from '../editor/line-schedule.ts';
 import { settleLine } from '../solve/optimise.ts';
 import { openPlan } from './open-plan.ts';
 import {
@@ -151,6 +151,19 @@ function planOf(line: Line): SavedPlan | undefined {
   return plan && `${timingOfPlan(line, plan).records.map(timingKey)}` === now ? plan : undefined;
 }
 
+/** The hours of a line or of its plan; those of each junction where it has none for all. */
+const hoursOf = (line: Line, { schedule, intersections }: Line | SavedPlan): string =>
+  schedule?.start ? hoursSet(line, schedule) : `${intersections.map(ownHours)}`;
+
+/** Whoever loads the open plan once more would take back what its junctions have got since, unless he saves that, too. */
+function tellKeptRecord(line: Line): void {
+  const plan = openPlan(line);
+  // Where the one that was loaded has been deleted, it is another.
+  const isOpen = !line.loadedPlan || plan?.id === line.loadedPlan;
+  if (plan?.schedule && isOpen && hoursOf(line, plan) === hoursOf(line, line))
+    qv.toastAlso(`方案记录「${plan.name}」仍是原来的配时，要一并更新请在「详情」中点「保存方案」`);
+}
+
 /**
  * Issues the times at which the plan runs to the junctions' archive entries; tells to how many. The plan keeps them, also for
  * the time after its arterial. `isIssued`: all of them have these already.
@@ -163,6 +176,7 @@ export function issueSchedule(line: Line, plan = planOf(line), isIssued = false)
   if (isIssued) qv.toastAlso(issueOutlook(line).lacks);
   else if (!count) tellTakenHours(line);
   attempt('qvTellStaying', line, isIssued);
+  if (!plan) tellKeptRecord(line);
   return count;
 }
 

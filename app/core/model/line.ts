@@ -132,7 +132,7 @@ export interface Line {
   __autoOrdered?: boolean;
   /** The plan that gave the line its name; it keeps that when the line is renamed. */
   __namedAfter?: number;
-  /** The plan that was loaded last, until the line is saved as one. */
+  /** The plan that was loaded last, or the open one that was deleted, until the line is saved as one. */
   loadedPlan?: number;
   /** The hours for which junctions have sent it their timing since (`hoursSet`). */
   sentFor?: string;
