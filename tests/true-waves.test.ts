@@ -419,11 +419,17 @@ test('title, diagram, list and bar of 绿波监控 follow one choice, and the ol
       qv.ldDelIt(2);
       qv.applyLineDetail();
       qv.qvSettleLines();
+      found.push(isCurrent());
+      // Nor does a green that he changes there.
+      qv.openLineDetail(id);
+      qv.ldSetPhaseMode(1, 'custom');
+      qv.ldPhaseTime(1, 0, String(line.intersections[1].phases[0].time + 6));
+      qv.applyLineDetail();
       return [...found, isCurrent()];
     },
     await idOf('红旗大道'),
   );
-  expect(loaded).toEqual([true, true, true]);
+  expect(loaded).toEqual([true, true, true, true]);
 });
 
 test('a crossing runs with the arterial whose hours it is, and a wave that rests says so', async ({

@@ -17,7 +17,7 @@ export interface PlanGroup {
   key: string;
   /** From the oldest to the latest. */
   plans: PlanAt[];
-  /** The one that the line runs; when it runs none of them, the newest. */
+  /** The one that the line runs; when it runs none of them, the one that was loaded last, else the newest. */
   current: PlanAt;
   line: Line | null;
   lineName: string;
@@ -39,37 +39,27 @@ const phasesOf = (junctions: readonly Intersection[]): string[] =>
     JSON.stringify([it.name, itEffPhases(it).map(({ k, time }) => [k, Math.round(time)])]),
   );
 
-const hasCycle = (line: Line, { cycleTime }: SavedPlan): boolean => qvLineSolution(line)?.C === cycleTime;
-
-/** Whether a line has the cycle and the phases of a saved plan, at the junctions that it knows. */
-function fits(line: Line, plan: SavedPlan): boolean {
-  const names = new Set(plan.intersections.map(({ name }) => name));
-  const saved = new Set(phasesOf(plan.intersections));
-  const known = phasesOf(line.intersections.filter(({ name }) => names.has(name)));
-  return hasCycle(line, plan) && known.length > 0 && known.every((phases) => saved.has(phases));
-}
-
 /** Whether a line has the whole timing of a saved plan: its offsets, too. */
 function runs(line: Line, plan: SavedPlan): boolean {
-  const { rows } = qvLineSolution(line) ?? { rows: [] };
-  const { offsets } = plan;
+  const { rows, C } = qvLineSolution(line) ?? { rows: [] };
+  const { offsets, cycleTime } = plan;
   return (
     // Plans of old files may hold none.
     rows.length === offsets?.length &&
     rows.every((row, i) => Math.round(row.offsetRel) === offsets[i]) &&
-    hasCycle(line, plan) &&
+    C === cycleTime &&
     `${phasesOf(plan.intersections)}` === `${phasesOf(line.intersections)}`
   );
 }
 
 /**
- * Of plans with the same timing, the one that the user has loaded. That one stays it when a junction is moved, which gives
- * the line other offsets, added or removed.
+ * Of plans with the same timing, the one that the user has loaded. That one stays it whatever he changes, until the line has the
+ * timing of another.
  */
 function planOf(line: Line, plans: readonly PlanAt[]): PlanAt | undefined {
   const loaded = plans.find(({ p }) => p.id === line.loadedPlan);
   if (loaded && runs(line, loaded.p)) return loaded;
-  return plans.findLast(({ p }) => runs(line, p)) ?? (loaded && fits(line, loaded.p) ? loaded : undefined);
+  return plans.findLast(({ p }) => runs(line, p)) ?? loaded;
 }
 
 const operations = {
