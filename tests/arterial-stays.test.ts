@@ -215,7 +215,7 @@ test('a plan from before a street was rebuilt says what it takes back, and is lo
 
   // Its junctions go on with a trial that was saved in its place, though nothing else is left of that.
   const message = page.locator('#toastMsg');
-  const LACKING = '已载入方案：平峰；路口在该时段有另一套配时，保存后才改按本方案运行';
+  const LACKING = '已载入方案：平峰；该时段已下发的配时与本方案不同，保存会用本方案取代它';
   expect(await message.textContent()).toBe('已载入方案：平峰；干线「早高峰」随方案改名为「平峰」');
   await save('试算', 92, '09:00', '17:00');
   await page.evaluate(() => {
@@ -237,7 +237,7 @@ test('a plan from before a street was rebuilt says what it takes back, and is lo
   await load('早高峰', '加入');
   expect(await atNoon()).toBe(110);
   await load('平峰', '加入');
-  expect(await message.textContent()).not.toContain('另一套配时');
+  expect(await message.textContent()).not.toContain('已下发的配时');
 
   // Whose plan it is stands there, also once the arterial has gone elsewhere.
   const told = () => page.locator('#schemeListModal .plan-item small:last-child').allTextContents();

@@ -259,7 +259,7 @@ test('a loaded plan leaves phases that were set by hand, and the timing that pla
   });
   expect(keys).toContain('n_thru');
   const redrawn = expect.stringContaining('在该方案中的相位不适合档案中的路口，保留现有相位');
-  const other = '；路口在该时段有另一套配时，保存后才改按本方案运行';
+  const other = '；该时段已下发的配时与本方案不同，保存会用本方案取代它';
   expect(loaded).toEqual([redrawn, other, ''].map((told) => ({ told, keys, today: before })));
 });
 

@@ -131,7 +131,7 @@ function takeHours(line: Line, plan: SavedPlan): void {
   if (issued) giveHours(line, issued);
   else Object.assign(qv.qvLineSchedule(line), structuredClone(plan.schedule));
   if (plan.schedule && !isIssuedAsSet(line) && isIssuedOtherwise(line))
-    qv.toastAlso('路口在该时段有另一套配时，保存后才改按本方案运行');
+    qv.toastAlso('该时段已下发的配时与本方案不同，保存会用本方案取代它');
   else tellTakenHours(line);
 }
 
