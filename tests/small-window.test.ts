@@ -253,6 +253,7 @@ test('lists of a large city tell its arterials and junctions apart by the ends o
   await page.evaluate(() => {
     for (const [i, line] of qv.state.lines.entries()) line.name += 10 + i;
     for (const [i, entry] of qv.state.spotLedger.entries()) entry.name += 10 + i;
+    for (const plan of qv.state.savedPlans) plan.name = `工作日早高峰${plan.name}`;
     qv.updateAll();
   });
   const cut = (selector: string) =>
@@ -262,7 +263,7 @@ test('lists of a large city tell its arterials and junctions apart by the ends o
   for (const tab of ['config', 'solution', 'archive', 'spot']) {
     await page.evaluate((name) => qv.switchTab(name), tab);
     await expect.poll(() => page.locator(`#tab-${tab} .at-l3 .at-label`).count()).toBeGreaterThan(5);
-    expect(await cut(`#tab-${tab} .at-l3 .at-label`)).toEqual([]);
+    expect(await cut(`#tab-${tab} :is(.at-l3, .at-l4) .at-label`)).toEqual([]);
   }
   await page.evaluate(() => qv.switchTab('archive'));
   expect(await cut('#archTable')).toEqual([]);
