@@ -255,15 +255,19 @@ test('a file that is none changes nothing', async ({ open }) => {
   }
 });
 
-/** The diagram's picture. */
-async function exported(page: Page): Promise<Buffer> {
+/** The diagram's picture, as the button in the header hands it over. */
+async function pictureHere(page: Page): Promise<Buffer> {
   const download = page.waitForEvent('download');
-  await page.evaluate(() => {
-    qv.switchTab('config');
-    qv.configShowDetail();
-    void qv.exportImage();
-  });
+  await page.locator('.app-header').getByRole('button', { name: '导出时距图' }).click();
   return readFileSync(await (await download).path());
+}
+
+async function exported(page: Page, line?: string): Promise<Buffer> {
+  await page.evaluate((line) => {
+    qv.switchTab('config');
+    qv.configShowDetail(line);
+  }, line);
+  return pictureHere(page);
 }
 
 /** Its width and height. */
@@ -286,6 +290,27 @@ test('the picture of a diagram tells where its wave ends', async ({ open }) => {
     qv.spotFollowLine(false);
   });
   expect(await pictured(page)).toEqual([width, height + 40]);
+});
+
+test('every tab hands over the picture of the current arterial, whatever 详情 drew last', async ({
+  open,
+}) => {
+  const [line] = WORK_STATE.lines as { id: string; intersections: object[] }[];
+  const short = { ...line, id: 'short', name: '杨高北路', intersections: line.intersections.slice(0, 3) };
+  const { page } = await open({ work: { lines: [line, short] } });
+  const pictures = { [line.id]: await exported(page, line.id), short: await exported(page, 'short') };
+  expect(pictures.short.equals(pictures[line.id])).toBe(false);
+  for (const tab of ['solution', 'evaluation', 'config'])
+    for (const [id, picture] of Object.entries(pictures)) {
+      await page.evaluate(
+        ([tab, id]) => {
+          qv.switchTab(tab);
+          qv.selectLine(id);
+        },
+        [tab, id],
+      );
+      expect((await pictureHere(page)).equals(picture), `${tab} ${id}`).toBe(true);
+    }
 });
 
 test('a picture has the emoji of a name', async ({ open }) => {

@@ -3,10 +3,11 @@ import { offerFile } from '../../core/kit/download.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { isShown } from '../../core/kit/views.ts';
 import { wholeDiagram } from './diagram.ts';
 
 function shownDiagram(): SVGSVGElement | null {
-  const ids = qv.configIsDetail() ? ['cfgDiagram', 'diagram'] : ['diagram'];
+  const ids = isShown(byId('cfgDiagram')) ? ['cfgDiagram', 'diagram'] : ['diagram'];
   // The one of 绿波监控 is only drawn while that tab is open.
   qv.renderDiagram();
   return ids.map((id) => byId<SVGSVGElement>(id)).find((svg) => svg?.childElementCount) ?? null;
