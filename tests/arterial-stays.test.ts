@@ -239,10 +239,12 @@ test('a plan from before a street was rebuilt says what it takes back, and is lo
   await load('平峰', '加入');
   expect(await message.textContent()).not.toContain('已下发的配时');
 
-  // Whose plan it is stands there, also once the arterial has gone elsewhere.
+  // Whose plan it is stands there, also once the arterial has gone elsewhere, and when it was to run. Plans of earlier versions
+  // don't know that.
   const told = () => page.locator('#schemeListModal .plan-item small:last-child').allTextContents();
   await page.evaluate(() => {
-    qv.saveCurrentPlanExec(0, '平峰 · 方案3');
+    qv.saveCurrentPlanExec(0, '平峰 · 方案3', '全天');
+    delete qv.state.savedPlans[1].schedule;
     qv.openSchemeListPop();
   });
   const [from, to] = [before[0], before.at(-1)];
@@ -250,12 +252,18 @@ test('a plan from before a street was rebuilt says what it takes back, and is lo
   expect((await told()).map((text) => text.split(' · '))).toEqual([
     [`${from} – ${to}`, saved],
     [`新桥路口 – ${from}`, saved],
-    [saved],
+    [saved, '备注：时间段 全天'],
+  ]);
+  const figures = await page.locator('#schemeListModal .plan-item b + small').allTextContents();
+  expect(figures.map((text) => text.split(/ \/ 下行 \d+s/)[1])).toEqual([
+    ' · 保存时下发 07:00–09:00',
+    '',
+    ' · 保存时下发 09:00–17:00',
   ]);
   await page.evaluate(() => qv.deleteLine('line-yanggao'));
   await expect
-    .poll(async () => (await told()).map((text) => text.split(' · ').at(-2)))
-    .toEqual(Array(3).fill('干线已不存在'));
+    .poll(async () => (await told()).filter((text) => text.includes('干线已不存在 · ')).length)
+    .toBe(3);
 });
 
 test('a direction that was chosen for an arterial waits for its calculation, there alone', async ({

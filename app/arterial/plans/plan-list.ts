@@ -192,8 +192,11 @@ function whosePlan({ name, lineId, intersections: its = [] }: SavedPlan): string
 
 function planItem(plan: SavedPlan): Markup {
   const { up, down } = savedBands(plan, state);
+  const issued = plan.schedule && ` · 保存时下发 ${hoursOf(plan.schedule)}`;
+  const remark = planRemark(plan);
+  const details = [...whosePlan(plan), plan.savedAt, remark && `备注：${remark}`];
   return html`<div class="plan-item">
-    <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${Math.round(up)}s / 下行 ${Math.round(down)}s</small><small>${[...whosePlan(plan), plan.savedAt, planRemark(plan)].filter(Boolean).join(' · ')}</small></div>
+    <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${Math.round(up)}s / 下行 ${Math.round(down)}s${issued}</small><small>${details.filter(Boolean).join(' · ')}</small></div>
     <span>
       <button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', planNow(plan))}>看实时运行</button>
       <button type="button" class="text-btn"${on('click', 'qvPlanLoad', planNow(plan))}>载入</button>
