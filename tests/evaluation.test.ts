@@ -286,7 +286,14 @@ test('a snapshot is ticked, compared and deleted for its own line', async ({ ope
     await dialog.locator('.dialog-foot').getByRole('button', { name: '历史方案' }).last().click();
     await rows.first().getByText('与当前对比').click();
   }
-  expect(await dialog.locator('.compare-base select').inputValue()).not.toBe('__base__');
+  const base = dialog.locator('.compare-base select');
+  expect(await base.inputValue()).not.toBe('__base__');
+  // A former plan may have had a band at the speeds of its time.
+  const introduction = dialog.locator('.compare > p').first();
+  const AS_NOW = '各方案均按干线现在的间距和设计速度计算。';
+  expect(await introduction.textContent()).toContain(AS_NOW);
+  await base.selectOption('__base__');
+  expect(await introduction.textContent()).not.toContain(AS_NOW);
   await closeAll(page);
   await page.evaluate(() => qv.qvOpenHistory());
 

@@ -99,7 +99,7 @@ function introduction(
     !before && '：各路口沿用自身人工配时、相位差 0，互不协调'
   }；右＝<b class="after"><i class="swatch after"></i>优化后 · ${names[1]}</b>${
     !after && `：公共周期 ${Math.round(C)}s + 相位差协调`
-  }。两图共用同一时间轴，可直接比较车辆通行轨迹。${WHOSE}</p>`;
+  }。两图共用同一时间轴，可直接比较车辆通行轨迹。${WHOSE}${(before || after) && '各方案均按干线现在的间距和设计速度计算。'}</p>`;
 }
 
 function baseRows(line: Line): RecordRow[] {
