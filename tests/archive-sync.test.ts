@@ -327,24 +327,45 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
   expect(sent[0]).toHaveLength(4);
   expect(sent[1]).toEqual(sent[0]);
 
-  // The arterial's one timing takes over that of any period, also of hours in which it doesn't run.
-  const told = await page.evaluate((name) => {
-    const entry = qv.spotLedgerFind(name)!;
-    const line = qv.state.lines.find(({ intersections }) => intersections.some((it) => it.name === name))!;
-    qv.openSpotFromLedger(
-      entry.id,
-      entry.periods!.find((p) => p.name === '早高峰'),
+  // The arterial's one timing takes over that of any period, also of hours in which it doesn't run, whichever way it was opened.
+  for (const way of ['去优化', '时段方案']) {
+    const told = await page.evaluate(
+      ([name, way]) => {
+        const entry = qv.spotLedgerFind(name)!;
+        const line = qv.state.lines.find(({ intersections }) =>
+          intersections.some((it) => it.name === name),
+        )!;
+        const morning = <T extends { name?: string }>(of?: T[]) => of!.find((own) => own.name === '早高峰')!;
+        qv.openSpotFromLedger(entry.id, way === '去优化' ? morning(entry.periods) : null);
+        if (way === '时段方案') qv.spotSchemeLoad(morning(entry.schemes).id!);
+        return ['07:00–09:00', '07:00–19:00', '17:00–19:00', '00:00–24:00'].map((hours) => {
+          const [start, end] = hours.split('–');
+          Object.assign(qv.qvLineSchedule(line), { start, end });
+          qv.spotToLineSync();
+          return document
+            .getElementById('toast')!
+            .textContent.includes(`当前方案的运行时段是 ${hours}，不是「早高峰」`);
+        });
+      },
+      ['中山创新路口', way],
     );
-    return ['07:00–09:00', '07:00–19:00', '17:00–19:00', '00:00–24:00'].map((hours) => {
-      const [start, end] = hours.split('–');
-      Object.assign(qv.qvLineSchedule(line), { start, end });
-      qv.spotToLineSync();
-      return document
-        .getElementById('toast')!
-        .textContent.includes(`当前方案的运行时段是 ${hours}，不是「早高峰」`);
-    });
-  }, '中山创新路口');
-  expect(told).toEqual([false, true, true, true]);
+    expect(told, way).toEqual([false, true, true, true]);
+  }
+
+  // What is saved or sent waits for the arterial to let the junction go, or to get it back.
+  const message = page.locator('#toastMsg');
+  const STANDS_ALONE = '路口现为单点独立运行，恢复干线协调后才按此运行';
+  expect(await message.textContent()).not.toContain(STANDS_ALONE);
+  await page.getByRole('button', { name: '保存该时段' }).click();
+  expect(await message.textContent()).toMatch(
+    /^已保存时段方案：早高峰（已同步路口台账）；路口现随「创新大道」全天运行/,
+  );
+  await page.evaluate(() => {
+    qv.spotFollowLine(false);
+    qv.spotToLineSync();
+  });
+  expect(await message.textContent()).toContain(STANDS_ALONE);
+  await page.evaluate(() => qv.spotFollowLine(true));
 
   // Nor does it run in a longer cycle than before, however much traffic comes with it.
   await page.evaluate((name) => {

@@ -321,7 +321,7 @@ const operations = {
       notes = [note];
       markTimingSaved(s);
       changed('design');
-    }
+    } else qv.qvTellFollows(part.entry);
     const saved = `已保存时段方案：${scheme.name}${part ? '（已同步路口台账）' : ''}`;
     qv.showToast(
       [saved, ...notes, part && outdatedNote(part.entry)].filter(Boolean).join('；'),

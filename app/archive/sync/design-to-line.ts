@@ -29,6 +29,7 @@ import { isForeign } from '../entries/own-entries.ts';
 import { isRedrawn } from '../periods/common-timing.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { isTimed, qvPlanFlowTotal, whyUntimed } from '../schemes/period-schemes.ts';
+import { openedFor } from '../schemes/scheme-design.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { hoursOf, qvDateOverlap } from '../schemes/windows.ts';
 import { phasesForLine, tellHurried } from './fitting-phases.ts';
@@ -156,7 +157,8 @@ export function periodForLines<P extends ArchivePeriod>(
 
 /** An arterial has one timing, which takes over that of any period: tells when it runs in other hours than those. */
 function tellOtherHours(junction: SpotDesign, lines: readonly Line[]): void {
-  const period = qv.spotOpenEntry()?.periods?.find(({ name }) => name === junction.__period);
+  const entry = qv.spotOpenEntry();
+  const period = entry && openedFor(junction, entry)?.period;
   if (!period) return;
   const sent = qvPeriodWindow(period);
   for (const line of lines) {
@@ -260,6 +262,8 @@ const operations = {
     const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycles.join('、')}）`;
     qv.qvAudit('干线', '单点同步干线', detail);
     tellOtherHours(s, lines);
+    if (entryOfJunction(state.spotLedger, s)?.standalone)
+      qv.toastAlso('路口现为单点独立运行，恢复干线协调后才按此运行');
     tellShortCycles(res, lines);
     for (const line of lines) tellHurried(line.intersections.filter((it) => isSameJunction(it, s)));
     qv.showToast(`已把「${name}」的单点配时同步到 ${written} 个干线路口`);
