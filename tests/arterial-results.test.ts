@@ -411,12 +411,33 @@ test('timing, plans and diagram can be taken away as files', async ({ open }) =>
   expect(segments).toHaveLength(NAMES.length);
   expect(segments[1]).toEqual(['滨江路口 → "江城"<b>路口', '290', '50', '50', '20.9', '20.9']);
 
+  // Sheets for two peaks are told apart by their names and headings.
+  const SATURDAYS = Array.from({ length: 26 }, (_, i) =>
+    new Date(Date.UTC(2026, 6, 4 + 7 * i)).toISOString().slice(0, 10),
+  );
+  for (const [schedule, hours] of [
+    [{ start: '07:00', end: '09:00' }, '07:00–09:00'],
+    [{ start: '22:00', end: '06:00', mode: 'holiday' }, '节假日 22:00–06:00'],
+    [{ start: '00:00', end: '23:59', mode: 'custom', dates: ['2026-10-01'] }, '2026-10-01 00:00–23:59'],
+    [{ start: '07:00', end: '09:00', mode: 'custom', dates: SATURDAYS }, '自定义日期 07:00–09:00'],
+    [{ start: '00:00', end: '24:00', allDay: true }, ''],
+    [{ start: '', end: '' }, ''],
+  ] as const) {
+    await page.evaluate((schedule) => Object.assign(qv.qvCurLine(), { schedule }), schedule);
+    const sheet = await download(() => page.evaluate(() => qv.qvExportTimingXls('plan')));
+    const title = hours && ` · ${hours}`;
+    expect(await readFile(await sheet.path(), 'utf8')).toContain(`<h3>配时信息表 · 解放/路:一${title} · C=`);
+    const name = sheet.suggestedFilename().replace(/_[^_]+$/, '');
+    expect(name).toBe(`绿波配时信息_解放_路_一${hours && `_${hours.replaceAll(':', '_')}`}`);
+  }
+
   await page.evaluate(() => qv.saveCurrentPlan());
   const list = await download(() => page.evaluate(() => qv.exportSchemesXls()));
   expect((await tables(page, list))[0][1].slice(0, 4)).toEqual(['1', '解放/路:一 · 方案1', '5', '100']);
 
   // The picture is whole whatever room the window has, in dark as well as in light on white.
   const picture = await download(() => button(page, '导出时距图').click());
+  expect(picture.suggestedFilename()).toBe('干线绿波时距图_解放_路_一.png');
   const png = (await readFile(await picture.path())).toString('base64');
   const seen = await page.evaluate(async (data) => {
     const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${data}`)).blob());

@@ -1,5 +1,5 @@
 /** Takes the time-space diagram on screen away as a picture. */
-import { offerFile } from '../../core/kit/download.ts';
+import { fileNamePart, offerFile } from '../../core/kit/download.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -22,7 +22,8 @@ const operations = {
     }
     const diagram = wholeDiagram(shown);
     const { width, height } = diagram.viewBox.baseVal;
-    offerFile('干线绿波时距图.png', await pngOf(diagram, width, height));
+    const name = fileNamePart(qv.qvCurLine().name || '干线');
+    offerFile(`干线绿波时距图_${name}.png`, await pngOf(diagram, width, height));
     qv.showToast('时距图已导出');
   },
 };

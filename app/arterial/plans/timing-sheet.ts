@@ -1,5 +1,7 @@
 /** The timing of the current line as a spreadsheet for the control room. */
 
+import { coversWindow } from '../../archive/schemes/windows.ts';
+import { schemeHours } from '../../archive/sync/schedule-issue.ts';
 import { waitAt } from '../../core/engine/index.ts';
 import { fileNamePart } from '../../core/kit/download.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -101,6 +103,16 @@ function offerTiming(line: Line, plan: TimedPlan, notesOf: typeof planNotes, tit
   );
 }
 
+/** The hours that a line has for all its junctions: its sheets for two peaks would look alike without them. */
+function hoursOfSheet(line: Line): string {
+  const { start, end, mode: dateMode, dates } = qv.qvLineSchedule(line);
+  const window = { start, end, dateMode, dates };
+  if (!start || !end || coversWindow(window, { start: '00:00', end: '24:00' })) return '';
+  const hours = schemeHours(window);
+  // No system stores a file whose name lists all Saturdays of a year.
+  return hours.length > 60 ? schemeHours({ ...window, dates: [] }) : hours;
+}
+
 const operations = {
   qvPhaseSeqCn,
 
@@ -121,7 +133,7 @@ const operations = {
       qv.showToast('请先点击「最优计算」生成绿波方案', 'error');
       return;
     }
-    offerTiming(line, runningPlan(line, solution), runningNotes);
+    offerTiming(line, runningPlan(line, solution), runningNotes, hoursOfSheet(line));
   },
 };
 type TimingOperations = typeof operations;
