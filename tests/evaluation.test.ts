@@ -472,6 +472,56 @@ test('单点评价 counts, lists and maps the junctions of the city that it name
   await expect.poll(async () => (await shows()).slice(0, 3)).toEqual(['全国', 7, 7]);
 });
 
+test('junctions that stand alone are on the map of 单点评价, which opens on an arterial once there is one', async ({
+  open,
+}) => {
+  const entry = (id: string, lat: number) => {
+    const at = { name: '人民路口', lat, lng: 119.42 };
+    return { ...at, id, city: '扬州市', plan: { ...spotDefault(), ...at } };
+  };
+  const spotLedger = [entry('south', 32.39), entry('north', 32.393)];
+  const { page } = await open({ work: { city: '扬州市', spotLedger } });
+  const sub = page.getByRole('button', { name: '单点评价', exact: true });
+  await page.locator('.tab-btn[data-tab="evaluation"]').click();
+  await sub.click();
+  const inSight = () =>
+    page.locator('#evalSpotMap .los-tag').evaluateAll((discs) => {
+      const map = document.getElementById('evalSpotMap')!.getBoundingClientRect();
+      const boxes = discs.map((disc) => disc.getBoundingClientRect());
+      return boxes.filter(({ top, bottom }) => top > map.top && bottom < map.bottom).length;
+    });
+  await expect.poll(inSight).toBe(2);
+  // Two of one name: each disc opens its own.
+  for (const [i, { id }] of spotLedger.entries()) {
+    await page.locator('#evalSpotMap .los-tag').nth(i).click();
+    expect(await page.evaluate(() => qv.__evalSpotSel)).toBe(id);
+  }
+
+  const intersections = LINE.intersections.map((it, i) => ({
+    ...it,
+    ...{ name: `文昌路${i}`, lat: 32.25, lng: 119.41 + i / 200 },
+  }));
+  const begin = (length: number) =>
+    page.evaluate(
+      (line) => {
+        qv.state.lines = [...qv.state.lines.filter(({ id }) => id !== line.id), line as never];
+        qv.renderEvalSpotPane();
+      },
+      { ...LINE, id: 'first', name: '文昌路', city: '扬州市', intersections: intersections.slice(0, length) },
+    );
+  await begin(1);
+  await expect.poll(inSight).toBe(1);
+  await begin(4);
+  await expect.poll(inSight).toBe(4);
+
+  // Whoever has moved the map himself finds it so.
+  for (const _ of 'in') await page.locator('#evalSpotMap').getByTitle('放大').click();
+  const view = () => atRest(() => page.locator('#evalSpotMap .los-tag').first().boundingBox());
+  const before = await view();
+  await begin(5);
+  expect(await view()).toEqual(before);
+});
+
 test('who is held to a city gets a Word report of its arterials alone', async ({ open }) => {
   const intersections = LINE.intersections.map((it, i) => ({
     ...it,
