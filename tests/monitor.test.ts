@@ -123,6 +123,16 @@ test('what arrives while the whole city is shown is in sight, and a map that was
   expect(await arrives('南路', -0.15)).toBe(false);
 });
 
+test('a town without arterials opens on its lamps, also once there are two', async ({ open }) => {
+  const entry = (name: string, lat: number) => {
+    const at = { name, lat, lng: 119.42 };
+    return { ...at, id: name, city: '扬州市', plan: { ...spotDefault(), ...at } };
+  };
+  const spotLedger = [entry('南门路口', 32.39), entry('北门路口', 32.394)];
+  const { page } = await open({ work: { city: '扬州市', spotLedger } });
+  await expect.poll(() => page.locator('#monitorMap .qv-sig-live svg').count()).toBe(2);
+});
+
 test('the popup of a lamp leads into the design, and says so when its junction is gone', async ({ open }) => {
   const { page } = await open();
   const toast = () => page.locator('#toastMsg').textContent();

@@ -52,7 +52,8 @@ let isWhole = false;
 
 function showWhole(map: LeafletMap): void {
   qv.qvMapFit(map, all, {
-    maxZoom: 13,
+    // Without arterials there are only lamps to see, which begin at 14.
+    maxZoom: qv.monitorLinePlans().length ? 13 : 15,
     padding: 30,
     zoom: 13,
     free: freePart(map, LEGEND),
