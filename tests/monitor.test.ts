@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { Line } from '../app/core/model/line.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -158,6 +159,10 @@ test('the reminder speaks of current plans only, and of junctions without timing
   /** Was graded well when it was saved, with less traffic or by another rule. */
   const busy = (id: string) => ({ ...entry(id, 'B'), plan: { ...timing, name: id, arms } });
   const peak = { name: '早高峰', start: '07:00', end: '09:00', C: 150, los: 'E', fromPeriod: true };
+  const morning = { schemes: [{ ...peak, los: 'B' }] };
+  const [{ intersections }] = WORK_STATE.lines as Line[];
+  const { name, lat, lng } = intersections[1];
+  const onLine = { name, lat, lng };
   const { page } = await open({
     work: {
       lines: [...WORK_STATE.lines, { id: 'b', name: '二路', city: '上海市', intersections: [] }],
@@ -172,7 +177,10 @@ test('the reminder speaks of current plans only, and of junctions without timing
         // An earlier version has filed it.
         { ...entry('旧路口', 'B'), schemes: [{ ...peak, fromPeriod: false, fromNew: true }] },
         // All its periods have been optimised since.
-        { ...busy('改好路口'), periods: [{ name: '早高峰' }], schemes: [{ ...peak, los: 'B' }] },
+        { ...busy('改好路口'), periods: [{ name: '早高峰' }], ...morning },
+        { ...busy('半好路口'), periods: ['早高峰', '平峰', '夜间'].map((name) => ({ name })), ...morning },
+        // Its arterial keeps a plan that serves it badly from running.
+        { ...busy(onLine.name), ...onLine, periods: [{ name: '早高峰' }], schemes: [peak] },
       ],
     },
   });
@@ -184,6 +192,8 @@ test('the reminder speaks of current plans only, and of junctions without timing
     '新路口需配时单点路口去优化',
     '忙路口需配时单点路口 · 早高峰服务水平 E去优化',
     '旧路口需配时单点路口 · 早高峰服务水平 E去优化',
+    '半好路口需配时单点路口 · 平峰待优化去优化',
+    `${name}需配时单点路口 · 早高峰服务水平 E去优化`,
   ]);
 });
 

@@ -83,14 +83,17 @@ function weakPlan(entry: ArchiveEntry): TimingScheme | undefined {
   return weak && qv.qvRunsNow(entry).by !== 'arterial' ? weak : undefined;
 }
 
-/** Whether every period has a plan that serves it well. The entry's own level is that of the design it was made with. */
-function areWellTimed(entry: ArchiveEntry): boolean {
+/**
+ * The periods that lack a plan which serves them well; nothing where there are no periods. The entry's own level is that of the
+ * design it was made with.
+ */
+function badlyTimed(entry: ArchiveEntry): ArchivePeriod[] | null {
   const periods = (entry.periods ?? []).filter((period) => countsOn(period) && !isRecounted(entry, period));
   const isWell = (period: ArchivePeriod): boolean => {
     const plan = planOfPeriod(entry, period);
     return !period.outdated && !!plan?.los && !isWeak(gradeOfPlan(plan));
   };
-  return periods.length > 0 && periods.every(isWell);
+  return periods.length ? periods.filter((period) => !isWell(period)) : null;
 }
 
 const drawAgain = (): void => {
@@ -104,13 +107,17 @@ function junctions(): ReminderItem[] {
   return entries.flatMap((entry): ReminderItem[] => {
     const { id, name } = entry;
     const weak = weakPlan(entry);
-    const isPoor = isWeak(gradeOfDesign(entry)) && !areWellTimed(entry);
-    if (!weak && !isPoor && isTimed(entry)) return [];
+    const left = isWeak(gradeOfDesign(entry)) ? badlyTimed(entry) : [];
+    if (!weak && left?.length === 0 && isTimed(entry)) return [];
+    const next = left?.find((period) => period.name);
+    const saved = next && !next.outdated ? planOfPeriod(entry, next) : undefined;
+    const poor = weak ?? (saved?.los ? saved : undefined);
+    const why = poor ? `${poor.name}服务水平 ${gradeOfPlan(poor)}` : next && `${next.name}待优化`;
     return [
       {
         key: `spot:${id}`,
         name: name || '单点路口',
-        type: weak ? `单点路口 · ${weak.name}服务水平 ${gradeOfPlan(weak)}` : '单点路口',
+        type: why ? `单点路口 · ${why}` : '单点路口',
         severity: 'todo',
         go: on('click', 'qvMonGoSpot', id),
       },
