@@ -6,6 +6,7 @@ import {
   enter,
   identify,
   type Ledger,
+  leave,
   type Marks,
   meet,
   mergeLedgers,
@@ -115,6 +116,9 @@ describe('what an account finds when it signs in', () => {
     const last = doc({ roadWidth: 52, outSpeed: 45 });
     const { waiting } = enter(waitAgain(again, left.waiting), li, marks('d'), () => last);
     expect(waiting.map(({ doc }) => doc)).toEqual([expect.objectContaining(last)]);
+    // What waits stays as it is when another's record has taken its place here before the account leaves once more.
+    const kept = leave({ ...again, waiting }, () => doc({ roadWidth: 20 })).waiting;
+    expect(kept.map(({ doc }) => doc)).toEqual([expect.objectContaining(last)]);
   });
 
   test('what it has never edited on a machine of its own gives way to its work in the unit’s service', () => {

@@ -146,8 +146,10 @@ function latest(versions: readonly Waiting[]): Waiting[] {
  */
 function withOwn(edited: Waiting, waiting: readonly Waiting[]): Waiting {
   const own = waiting.find(({ of, key }) => isSame(of, edited.of) && key === edited.key);
-  // An edit of the account's own version holds that already.
-  if (!own?.doc || !edited.doc || edited.base?.at !== UNKNOWN_TIME) return edited;
+  if (!own?.doc || !edited.doc || !edited.base) return edited;
+  // An edit of the account's own version holds that already. Where it is the very one that waits, another's record may stand
+  // here by now.
+  if (edited.base.at !== UNKNOWN_TIME) return own.at === edited.at ? { ...edited, doc: own.doc } : edited;
   const sides = { base: edited.base.doc, mine: edited.doc, theirs: own.doc, prefers: 'theirs' } as const;
   const { doc, kept } = mergeObjects(edited.key, sides);
   return kept ? { ...own, at: Math.max(own.at, edited.at) + 1, doc } : own;
