@@ -117,7 +117,7 @@ function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIs
 
 export const cycleOf = ({ linePhases, C }: TimingScheme): number | undefined => linePhases?.C || C;
 
-export function schemeHours(s: SchemeWindow): string {
+export function schemeHours(s: TimingScheme): string {
   const days = (s.dateMode || 'daily') === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
   return `${days}${s.start}–${s.end}`;
 }

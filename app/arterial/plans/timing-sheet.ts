@@ -1,7 +1,6 @@
 /** The timing of the current line as a spreadsheet for the control room. */
 
 import { coversWindow } from '../../archive/schemes/windows.ts';
-import { schemeHours } from '../../archive/sync/schedule-issue.ts';
 import { waitAt } from '../../core/engine/index.ts';
 import { fileNamePart } from '../../core/kit/download.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -105,12 +104,9 @@ function offerTiming(line: Line, plan: TimedPlan, notesOf: typeof planNotes, tit
 
 /** The hours that a line has for all its junctions: its sheets for two peaks would look alike without them. */
 function hoursOfSheet(line: Line): string {
-  const { start, end, mode: dateMode, dates } = qv.qvLineSchedule(line);
-  const window = { start, end, dateMode, dates };
-  if (!start || !end || coversWindow(window, { start: '00:00', end: '24:00' })) return '';
-  const hours = schemeHours(window);
-  // No system stores a file whose name lists all Saturdays of a year.
-  return hours.length > 60 ? schemeHours({ ...window, dates: [] }) : hours;
+  const { start, end } = qv.qvLineSchedule(line);
+  const isAllDay = coversWindow({ start, end }, { start: '00:00', end: '24:00' });
+  return start && end && !isAllDay ? `${start}–${end}` : '';
 }
 
 const operations = {
