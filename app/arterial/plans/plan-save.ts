@@ -151,8 +151,8 @@ function planOf(line: Line): SavedPlan | undefined {
   return plan && `${timingOfPlan(line, plan).records.map(timingKey)}` === now ? plan : undefined;
 }
 
-/** The hours of a line or of its plan; those of each junction where it has none for all. */
-const hoursOf = (line: Line, { schedule, intersections }: Line | SavedPlan): string =>
+/** Tells the hours of a line or of its plan from others; those of each junction where it has none for all. */
+const hoursMark = (line: Line, { schedule, intersections }: Line | SavedPlan): string =>
   schedule?.start ? hoursSet(line, schedule) : `${intersections.map(ownHours)}`;
 
 /** Whoever loads the open plan once more would take back what its junctions have got since, unless he saves that, too. */
@@ -160,7 +160,7 @@ function tellKeptRecord(line: Line): void {
   const plan = openPlan(line);
   // Where the one that was loaded has been deleted, it is another.
   const isOpen = !line.loadedPlan || plan?.id === line.loadedPlan;
-  if (plan?.schedule && isOpen && hoursOf(line, plan) === hoursOf(line, line))
+  if (plan?.schedule && isOpen && hoursMark(line, plan) === hoursMark(line, line))
     qv.toastAlso(`方案记录「${plan.name}」仍是原来的配时，要一并更新请在「详情」中点「保存方案」`);
 }
 
