@@ -55,11 +55,16 @@ test('an empty map, a pin, a shape, a timing, and back to the list', async ({ op
   await page.locator('#sw_flow_N').fill('500');
   await page.locator('#sw_flow_E').fill('300');
   await page.locator('#sw_flow_S').fill('500');
+  await page.locator('#sw_lane_E').fill('2');
   await page.getByText('下一步：生成配时').click();
   await page.getByText('完成并保存').click();
 
   const made = await design(page);
   expect(Object.keys(made.arms)).toEqual(['N', 'E', 'S']);
+  expect(made.arms.E.lanes).toMatchObject([
+    { t: 'left', q: 150 },
+    { t: 'right', q: 150 },
+  ]);
   expect(made.lat).toBeGreaterThan(31.2304);
   await expect.poll(() => page.locator('#spotCycleRing').textContent()).toMatch(/C = \d+s/);
 

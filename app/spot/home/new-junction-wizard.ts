@@ -5,7 +5,7 @@
 
 import { passDesignTo, placeDesign } from '../../archive/sync/junction-change.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
-import { leadOn } from '../../core/junction/open-turns.ts';
+import { closedTurns, leadOn } from '../../core/junction/open-turns.ts';
 import { missingIn } from '../../core/junction/solver-notes.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -152,6 +152,11 @@ const operations = {
         spotArmsOf(type).map((dir) => {
           const { lanes, flow } = arms[dir] ?? DEFAULT_ARM;
           const arm = spotWizMakeArm(dir, lanes, flow);
+          // Nobody goes straight on from a side road: one lane for each turn carries half.
+          if (lanes === 2 && closedTurns(type, dir).includes('T'))
+            arm.lanes.forEach((lane, i) => {
+              lane.q = i ? Math.floor(flow / 2) : Math.ceil(flow / 2);
+            });
           return [dir, { ...arm, lanes: leadOn(type, dir, arm.lanes) }];
         }),
       ) as SpotDesign['arms'];
