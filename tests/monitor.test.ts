@@ -188,7 +188,7 @@ test('the reminder speaks of current plans only, and of junctions without timing
   expect(rows).toEqual([
     'line-yanggao较差干线绿波 · 带宽占比 0%去优化',
     'b较差干线绿波 · 带宽占比 15%去优化',
-    '差路口需配时单点路口去优化',
+    '差路口需配时单点路口 · 服务水平 F去优化',
     '新路口需配时单点路口去优化',
     '忙路口需配时单点路口 · 早高峰服务水平 E去优化',
     '旧路口需配时单点路口 · 早高峰服务水平 E去优化',

@@ -107,12 +107,17 @@ function junctions(): ReminderItem[] {
   return entries.flatMap((entry): ReminderItem[] => {
     const { id, name } = entry;
     const weak = weakPlan(entry);
-    const left = isWeak(gradeOfDesign(entry)) ? badlyTimed(entry) : [];
+    const grade = gradeOfDesign(entry);
+    const left = isWeak(grade) ? badlyTimed(entry) : [];
     if (!weak && left?.length === 0 && isTimed(entry)) return [];
     const next = left?.find((period) => period.name);
     const saved = next && !next.outdated ? planOfPeriod(entry, next) : undefined;
     const poor = weak ?? (saved?.los ? saved : undefined);
-    const why = poor ? `${poor.name}服务水平 ${gradeOfPlan(poor)}` : next && `${next.name}待优化`;
+    const why = poor
+      ? `${poor.name}服务水平 ${gradeOfPlan(poor)}`
+      : next
+        ? `${next.name}待优化`
+        : !left && `服务水平 ${grade}`;
     return [
       {
         key: `spot:${id}`,
