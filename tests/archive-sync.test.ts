@@ -70,6 +70,30 @@ test('a junction that follows its arterial goes along with every new timing', as
   expect(after).toEqual({ followed: { C: 120, dirty: false }, reopened: 120, saved: 120, line: 120 });
 });
 
+test('what is saved after 载入 goes into an arterial as long as the junction stands on one, also before that is optimised', async ({
+  open,
+}) => {
+  const hours = { name: '全天', start: '00:00', end: '23:59', days: 'all' };
+  const spotLedger = (WORK_STATE.lines[0] as Line).intersections.slice(0, 2).map(({ name, lat, lng }) => {
+    const schemes = [{ ...hours, id: 'SC1', fromPeriod: true, C: 60 }];
+    return { id: name, name, lat, lng, plan: spotDefault(), periods: [hours], schemes };
+  });
+  const lines = [...WORK_STATE.lines, { id: 'b', name: '二路', city: '上海市', intersections: [] }];
+  const { page } = await open({ work: { spotLedger, lines } });
+  page.on('dialog', (question) => question.accept());
+  const save = (i: number) =>
+    page.evaluate((i) => {
+      qv.switchTab('evaluation');
+      qv.spotLedgerLoad(qv.state.spotLedger[i].id);
+      qv.spotEnsure().arms.E.lanes[1].q += 300;
+      qv.spotLedgerSave();
+      return document.getElementById('toastMsg')!.textContent;
+    }, i);
+  expect(await save(0)).toContain('已同步到干线 1 处');
+  await page.evaluate(() => qv.deleteLine('line-yanggao'));
+  expect(await save(1)).toContain(`${spotLedger[1].name} · 全天`);
+});
+
 test('a saved arterial puts its run window into force, and says whose it replaced', async ({ open }) => {
   const [line] = WORK_STATE.lines as Line[];
   const stranger = { id: 'far', name: line.intersections[0].name, lat: 30, lng: 120, C: 70 };

@@ -9,12 +9,16 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { each, inSlices, survive } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
+import type { Intersection } from '../../core/model/line.ts';
 import { sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
 import { hasTraffic, judgingPeriod } from '../periods/typed-traffic.ts';
 import { withPlansTied } from '../sync/filed-plans.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
+import type { JunctionSet } from '../sync/same-junction.ts';
 import { designOf } from './entry-design.ts';
+import { lineJunctions } from './entry-facts.ts';
 
 interface EntryHcmFigures {
   invalid?: undefined;
@@ -53,8 +57,9 @@ const evaluated = new WeakMap<ArchiveEntry, Evaluated>();
 let archiveState = 0;
 let lineState = 0;
 
-const stateOf = ({ plan }: ArchiveEntry): string =>
-  `${archiveState} ${plan && usesLineTimes(plan) ? lineState : ''}`;
+/** An arterial that is laid over a junction may change which traffic judges that. */
+const stateOf = (entry: ArchiveEntry): string =>
+  `${archiveState} ${entry.plan && usesLineTimes(entry.plan) ? lineState : ''} ${trafficOf(entry)?.period?.name ?? ''}`;
 
 function solved(design: SpotDesign | undefined): SpotSolveResult | null {
   try {
@@ -70,15 +75,23 @@ interface Traffic {
   /** The entry with the period. */
   tied: ArchiveEntry;
 }
-/** Until the archive changes. */
+/** Until the archive or arterials change. */
 let traffic = new WeakMap<ArchiveEntry, Traffic | null>();
+let onLines: JunctionSet<Intersection> | null = null;
+
+/** The period by which an entry is judged whose plans are tied to periods. */
+export function judgedPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
+  onLines ??= lineJunctions(state.lines);
+  const isOnLine = !entry.standalone && !!(entry.linePhases || onLines.find(entry));
+  return judgingPeriod(entry, isOnLine);
+}
 
 /** Nothing where nobody has entered any. */
 export function trafficOf(entry: ArchiveEntry): Traffic | null {
   let known = traffic.get(entry);
   if (known === undefined) {
     const tied = withPlansTied(entry);
-    const period = judgingPeriod(tied);
+    const period = judgedPeriod(tied);
     known = period || hasTraffic(entry) ? { period, tied } : null;
     traffic.set(entry, known);
   }
@@ -227,11 +240,14 @@ export function evaluating(entries: readonly ArchiveEntry[], then: () => void): 
 export function install(): void {
   heed((topics) => {
     const isOfLines = topics.includes('line') || topics.includes('lines');
-    if (topics.includes('archive')) {
-      archiveState++;
-      traffic = new WeakMap();
+    if (topics.includes('archive')) archiveState++;
+    if (isOfLines) {
+      lineState++;
+      onLines = null;
     }
-    if (isOfLines) lineState++;
-    if (isOfLines || topics.includes('archive')) complete = new WeakSet();
+    if (isOfLines || topics.includes('archive')) {
+      traffic = new WeakMap();
+      complete = new WeakSet();
+    }
   });
 }

@@ -17,7 +17,7 @@ import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { isRetimed, openedAs } from '../../shell/unsaved.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { judgingPeriod, noteDesign, noteTyped, notingPlans } from '../periods/typed-traffic.ts';
+import { noteDesign, noteTyped, notingPlans, typedPeriod } from '../periods/typed-traffic.ts';
 import {
   cycleOfResult,
   isOwnScheme,
@@ -40,7 +40,7 @@ import { followRoads, leaveLineTimes, linesRetimed, whyOutgrown } from '../sync/
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
 import { designOf } from './entry-design.ts';
-import { trafficOf } from './entry-figures.ts';
+import { judgedPeriod, trafficOf } from './entry-figures.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
@@ -141,7 +141,7 @@ function entryOf(
     holdPeriods(entry);
     takeLanes(entry, s);
     // From now on the flows that it was filed with count as its own.
-    if (!entry.typedLast && judgingPeriod(previous)) noteTyped(entry, 'periods');
+    if (!entry.typedLast && typedPeriod(previous)) noteTyped(entry, 'periods');
     noteDesign(entry, previous.plan, s);
   }
   Object.assign(entry, {
@@ -407,7 +407,7 @@ const operations = {
       tieWaiting(entry);
       separatePeriods(entry);
     }
-    const period = isOfPeriod ? judgingPeriod(entry) : undefined;
+    const period = isOfPeriod ? judgedPeriod(entry) : undefined;
     if (period) optimisePeriod(period, id, entry.name);
     else optimisePeriod();
     qv.spotLedgerApplyToSpot(entry, period);

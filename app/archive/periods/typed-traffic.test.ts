@@ -185,7 +185,8 @@ test.each<[what: string, change: (design: SpotDesign) => void, judges?: string]>
 function filedWith(more: number, fields: Partial<ArchiveEntry>): ArchiveEntry {
   const design = spotDefault();
   design.arms.N.lanes[1].q += more;
-  const plan = { ...schemeTiming(design, solveAsSet(design)), id: 'SC1', name: '夜间', fromNew: true };
+  const timing = schemeTiming(design, solveAsSet(design));
+  const plan = { ...timing, id: 'SC1', name: '夜间', start: '22:00', end: '06:00', fromNew: true };
   return { id: '1', name: '甲', plan: spotDefault(), schemes: [plan], ...fields };
 }
 
@@ -287,6 +288,90 @@ test.each([{}, { autoFromLine: '甲路' }])(
     expect(judgingPeriod(entry)?.name).toBe('夜间');
   },
 );
+
+/** 全天 and 夜间 with the traffic of the junction's design, 早高峰 with more; each has a plan. */
+function running(...names: string[]): ArchiveEntry {
+  const hours = { 全天: ['00:00', '23:59'], 夜间: ['19:00', '07:00'], 早高峰: ['07:00', '19:00'] };
+  const periods = names.map((name) => newPeriod(name, ...hours[name as keyof typeof hours]));
+  const schemes = periods.map((period, i) => ({ ...period, C: 90, fromPeriod: true, issuedAt: i + 2 }));
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: structuredClone(typed), periods, schemes };
+  for (const period of periods) if (period.name === '早高峰') setArmFlow(entry, period, 'E', 1500);
+  entry.typedLast = { for: 'design', at: '' };
+  return entry;
+}
+const ownPlan = { id: 'own', name: '单点全天方案', start: '00:00', end: '23:59', C: 60 };
+const linePhases = {} as ArchiveEntry['linePhases'];
+
+test.each<[what: string, periods: string[], change: (entry: ArchiveEntry) => void, judges?: string]>([
+  ['periods that fill the day', ['夜间', '早高峰'], () => {}, '早高峰'],
+  ['periods of equal traffic', ['夜间', '全天'], () => {}, '全天'],
+  [
+    'a plan for the whole day behind others that fill it',
+    ['夜间', '早高峰', '全天'],
+    ({ periodFlow }) => delete periodFlow!.早高峰,
+    '夜间',
+  ],
+  ['periods for a part of the day', ['早高峰'], () => {}],
+  ['a period without a plan', ['夜间', '早高峰'], ({ schemes }) => schemes!.pop()],
+  ['a later plan of its own', ['全天'], ({ schemes }) => schemes!.push({ ...ownPlan, issuedAt: 9 })],
+  [
+    'an earlier plan of its own',
+    ['全天'],
+    ({ schemes }) => schemes!.push({ ...ownPlan, issuedAt: 1 }),
+    '全天',
+  ],
+  [
+    'an earlier plan of its own that somebody has pinned',
+    ['全天'],
+    (entry) => {
+      entry.schemes!.push({ ...ownPlan, issuedAt: 1 });
+      entry.manualScheme = { key: 'own' } as ArchiveEntry['manualScheme'];
+    },
+  ],
+  [
+    'a busy holiday that is over',
+    ['全天', '早高峰'],
+    ({ periods }) => Object.assign(periods![1], { days: 'custom', endDate: '2020-01-01' }),
+    '全天',
+  ],
+  [
+    'a quiet holiday today',
+    ['全天', '早高峰'],
+    (entry) => {
+      Object.assign(entry.periods![1], { days: 'custom', startDate: '2020-01-01' });
+      entry.typedLast!.for = 'periods';
+      for (const side of ['N', 'E', 'S', 'W']) setArmFlow(entry, entry.periods![1], side, 90);
+      delete entry.periodFlow!.全天;
+      entry.plan = spotDefault();
+    },
+    '早高峰',
+  ],
+  [
+    'typed traffic beyond every plan',
+    ['全天', '早高峰'],
+    (entry) => {
+      delete entry.schemes![1].C;
+      entry.typedLast!.for = 'periods';
+    },
+    '早高峰',
+  ],
+  ['an arterial that times it', ['全天'], (entry) => Object.assign(entry, { linePhases })],
+  [
+    'an arterial that it has left',
+    ['全天'],
+    (entry) => Object.assign(entry, { linePhases, standalone: true }),
+    '全天',
+  ],
+  [
+    'traffic that nobody has entered',
+    ['全天'],
+    (entry) => Object.assign(entry, { plan: spotDefault(), autoFromLine: '甲路', typedLast: undefined }),
+  ],
+])('a junction is judged by what runs, with %s', (_, periods, change, judges) => {
+  const entry = running(...periods);
+  change(entry);
+  expect(trafficOf(entry)?.period?.name).toBe(judges);
+});
 
 test('a period’s traffic is not judged by what its arterial runs at another time of day', () => {
   const figures = (arterial: Partial<SpotDesign>) => {

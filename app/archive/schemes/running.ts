@@ -54,6 +54,14 @@ export function before(a: TimingScheme, b: TimingScheme): number {
   );
 }
 
+/** Whether a plan for the whole day was saved after the one of the junction's own design: it runs in its place. */
+export const runsInstead = (plan: TimingScheme, own: TimingScheme): boolean =>
+  plan.source !== 'arterial' &&
+  hasTiming(plan) &&
+  archSchemeCoversAllDay(plan) &&
+  dayRank(plan) === dayRank(own) &&
+  num(plan.issuedAt) > num(own.issuedAt);
+
 /** The scheme that a junction runs by the clock when it times itself. */
 function ownSchemeAt(schemes: readonly TimingScheme[] = [], at = new Date()): TimingScheme | null {
   const own = schemes.filter((s) => s.source !== 'arterial' && hasTiming(s) && covers(s, at));

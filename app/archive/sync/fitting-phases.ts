@@ -20,7 +20,7 @@ import { loneApproach } from '../../core/model/lone-approach.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
-import { isDrawn, judgingPeriod } from '../periods/typed-traffic.ts';
+import { isDrawn, typedPeriod } from '../periods/typed-traffic.ts';
 import { isTimed } from '../schemes/period-schemes.ts';
 
 /** A design's phases as arterials have them. Those that the user has chosen bear arterial keys already. */
@@ -98,7 +98,7 @@ export function fitRoads(line: Line, junctions: readonly Intersection[], C = lin
 function walksOf(it: Intersection): number[] {
   const [entry] = entriesOf(it);
   // Traffic may have been entered for some hours only.
-  const plan = drawingOf(it) ?? (entry && judgingPeriod(entry) && entry.plan);
+  const plan = drawingOf(it) ?? (entry && typedPeriod(entry) && entry.plan);
   if (!plan || plan.type === 'custom') return [];
   const roads = spotArmsOf(plan.type);
   return it.phases.map((phase) => {

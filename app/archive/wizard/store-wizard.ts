@@ -6,8 +6,7 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
-import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import { num } from '../../core/model/numbers.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
@@ -27,8 +26,7 @@ import {
   putOwnScheme,
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
-import { archSchemeCoversAllDay } from '../schemes/running.ts';
-import { dayRank } from '../schemes/windows.ts';
+import { runsInstead } from '../schemes/running.ts';
 import { periodForLines } from '../sync/design-to-line.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { followRoads, linesRetimed, whyOutgrown } from '../sync/redrawn.ts';
@@ -144,13 +142,6 @@ function makeEntry(w: ArchWizState): string[] | null {
   }
   return entry ? untimed : null;
 }
-
-/** Whether a plan for the whole day was saved after the one of the junction's own design: it runs on when the lanes change. */
-const runsInstead = (plan: TimingScheme, own: TimingScheme): boolean =>
-  plan.source !== 'arterial' &&
-  archSchemeCoversAllDay(plan) &&
-  dayRank(plan) === dayRank(own) &&
-  num(plan.issuedAt) > num(own.issuedAt);
 
 /** Tells in how many places arterials have taken the change over, and what the user has to know beside it. */
 function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; notes: string[] } {
