@@ -728,16 +728,31 @@ test('a lane that comes leaves the junction the plan that was saved last for the
     ];
     return { id: name, name, plan, periods: [{ ...hours, ...times }], schemes };
   };
-  const { page } = await open({ work: { spotLedger: [entry('甲路口', 2), entry('乙路口', 4)] } });
+  const spotLedger = [entry('甲路口', 2), entry('乙路口', 4), entry('丙路口', 4)];
+  const { page } = await open({ work: { spotLedger } });
   const run = await page.evaluate(() =>
-    ['甲路口', '乙路口'].map((id) => {
+    ['甲路口', '乙路口', '丙路口'].map((id) => {
       qv.archiveEditWizard(id);
       qv.archWizLaneAdd('N');
+      // Greens that are typed for the whole day along with the lane are meant to run.
+      if (id === '丙路口') {
+        const [{ id: period }] = qv.__archWiz!.periods;
+        qv.archWizPeriodPhaseMode(period, 'custom');
+        qv.archWizPeriodPhasePopOpen(period, 0);
+        qv.archWizPeriodPhasePopTime('90');
+      }
       qv.archWizSaveDo();
-      return qv.qvRunsNow(qv.spotLedgerFind(id)!).C;
+      const saved = qv.spotLedgerFind(id)!;
+      const { C } = qv.qvRunsNow(saved);
+      return [C, Math.round((qv.qvItHcmOf(saved) as { C: number }).C)];
     }),
   );
-  expect(run).toEqual([77, 130]);
+  // What runs is what the junction is judged by.
+  expect(run).toEqual([
+    [77, 77],
+    [130, 130],
+    [126, 126],
+  ]);
 });
 
 test('a junction of one design gets its first periods with the traffic that it has, and a holiday beside them', async ({

@@ -1,6 +1,7 @@
 /** The end of the wizard: its junction goes into the archive, and what is open elsewhere follows. */
 
 import { spotHcm } from '../../core/junction/delay.ts';
+import { openPhases } from '../../core/junction/open-turns.ts';
 import { knownPlaceOf } from '../../core/junction/positions.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -17,6 +18,7 @@ import { renameJunctions, whyNameTaken } from '../entries/junction-name.ts';
 import { placeJunctions } from '../entries/junction-place.ts';
 import { noteEdit, noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
+import { phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { noteDesign, trafficIn } from '../periods/typed-traffic.ts';
 import {
   cycleOfResult,
@@ -27,6 +29,8 @@ import {
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
 import { runsInstead } from '../schemes/running.ts';
+import { issueTime } from '../schemes/schemes.ts';
+import { windowLength } from '../schemes/windows.ts';
 import { periodForLines } from '../sync/design-to-line.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { followRoads, linesRetimed, whyOutgrown } from '../sync/redrawn.ts';
@@ -44,7 +48,7 @@ import {
   solvePeriod,
 } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
-import type { ArchWizState } from './wizard-state.ts';
+import type { ArchWizPeriod, ArchWizState } from './wizard-state.ts';
 
 /** Lanes, periods, flows and plans of an entry, as the wizard has them. Tells which periods could not be timed. */
 function writeDay(entry: ArchiveEntry, w: ArchWizState): string[] {
@@ -143,6 +147,15 @@ function makeEntry(w: ArchWizState): string[] | null {
   return entry ? untimed : null;
 }
 
+/** Whether greens were typed for the whole day since the wizard opened. */
+function isTypedDay({ design: { type } }: ArchWizState, p: ArchWizPeriod): boolean {
+  const own = phasesOfPeriod(p);
+  const isAllDay = windowLength(p) === 1440 && p.days === 'all';
+  const former = (p.origin && phasesOfPeriod(p.origin.period)) ?? [];
+  // Some may have gone with a road.
+  return isAllDay && !!own && !same(own, type === 'custom' ? former : openPhases(type, former));
+}
+
 /** Tells in how many places arterials have taken the change over, and what the user has to know beside it. */
 function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; notes: string[] } {
   const before = { name: entry.name, lat: entry.lat, lng: entry.lng, roughLL: entry.plan?.roughLL };
@@ -184,6 +197,10 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
       lines += qv.qvSpotPhasesToLineByName(name, phases, { ...own, city: entry.city });
     }
   }
+  const typedDay = entry.periods?.find((_, i) => isTypedDay(w, w.periods[i]));
+  const dayPlan = typedDay && planOfPeriod(entry, typedDay);
+  // They run from now on, also in place of the junction's own design.
+  if (ownPlan && dayPlan) dayPlan.issuedAt = issueTime([entry]);
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);
   return { lines, notes: [...untimed, ...notes] };
 }
