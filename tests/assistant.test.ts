@@ -167,12 +167,39 @@ test('a model that only thinks leaves the user with quick steps', async ({ open,
   model.write = thinker.write;
   await page.getByRole('button', { name: '单点优化怎么做' }).click();
   thinker.say({ reasoning_content: '让我想想' });
+  thinker.say('<thi');
+  thinker.say('nk>再想想');
   await page.clock.runFor(3000);
   expect(await text(page)).toMatch(/^正在思考… \d+s$/);
   await page.clock.runFor(10_000);
   expect(await text(page)).toContain('先给速查步骤');
   thinker.say(null);
   await expect.poll(() => text(page)).toMatch(/^配时五步/);
+});
+
+test('an answer takes the place of the thought before it, which the model never reads again', async ({
+  open,
+  model,
+}) => {
+  const { page } = await open({ config: model.config });
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  const thinker = prompter();
+  model.write = thinker.write;
+  await ask(page, '早高峰怎么配时');
+  // Some models leave out the mark with which a thought begins.
+  thinker.say('想'.repeat(5000));
+  await expect.poll(async () => (await text(page)).length).toBeGreaterThan(4999);
+  thinker.say('</thi');
+  thinker.say('nk>\n\n周期 120 s');
+  await expect.poll(() => text(page)).toBe('周期 120 s');
+  thinker.say(null);
+  await page.getByRole('button', { name: '发送' }).waitFor();
+  await ask(page, '再短一些');
+  thinker.say('<think>想');
+  thinker.say({ finish_reason: 'length' });
+  thinker.say(null);
+  await expect.poll(() => text(page)).toMatch(/^模型未返回正文/);
+  expect(model.asked[1].messages.at(-2)?.content).toBe('周期 120 s');
 });
 
 test('a question is sent with the figures of what it names, and offline the answer says whose they are', async ({

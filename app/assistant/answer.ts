@@ -49,3 +49,21 @@ export function aiFormat(answer: string): Markup {
     i % 2 ? html`<pre>${lines(piece.replace(/^\r?\n/, ''))}</pre>` : lines(piece),
   )}`;
 }
+
+const [THINK, THOUGHT] = ['<think>', '</think>'];
+
+/**
+ * What a model says after the thought that it may begin with: nothing as long as it thinks. The first mark may be
+ * missing. Further on, as in a piece of code, the marks are the answer's own.
+ */
+export function withoutThought(text: string): string {
+  const first = text.trimStart().slice(0, THINK.length);
+  const isMarked = first !== '' && THINK.startsWith(first);
+  const end = text.indexOf(THOUGHT);
+  if (end < 0) return isMarked ? '' : text;
+  const before = text.slice(0, end);
+  const line = before.slice(before.lastIndexOf('\n') + 1);
+  const isInCode = [before.split(MARK), line.split('`')].some(({ length }) => length % 2 === 0);
+  if (!isMarked && (isInCode || before.includes(THINK))) return text;
+  return text.slice(end + THOUGHT.length).trimStart();
+}

@@ -4,7 +4,7 @@ import { define } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import * as running from '../live/timing/running.ts';
-import { aiFormat, partsWriter } from './answer.ts';
+import { aiFormat, partsWriter, withoutThought } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
 import { aiCollectIntersectionData, namedNow } from './junction.ts';
 import { defaultModel, keepModels, keptModels } from './model-list.ts';
@@ -50,6 +50,19 @@ test('the last list of models serves for a week', () => {
 test('marks of an answer become markup, and markup stays text', () => {
   const told = aiFormat('**甲**<b>\n```\n**乙** & 丙\n丁```**未完').text;
   expect(told).toBe('<b>甲</b>&lt;b&gt;<br><pre><b>乙</b> &amp; 丙<br>丁</pre>**未完');
+});
+
+test.each([
+  ['\n<thi', ''],
+  ['<think>想想', ''],
+  ['<think>想想</think>\n\n', ''],
+  ['<think>想想</think>\n\n答：`<think>甲</think>`', '答：`<think>甲</think>`'],
+  ['想想 ` 这个\n</think>答', '答'],
+  ['<table>', '<table>'],
+  ['标记如下：\n```\n<think>甲</think>\n```', '标记如下：\n```\n<think>甲</think>\n```'],
+  ['它以 `</think>` 结束。', '它以 `</think>` 结束。'],
+])('of %j the answer is %j', (said, answer) => {
+  expect(withoutThought(said)).toBe(answer);
 });
 
 test.each([

@@ -4,7 +4,7 @@ import { type ChatMessage, isCutOff } from '../cloud/model-client.ts';
 import { byId, html, type Markup } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { breather, every, oncePerFrame } from '../core/kit/time.ts';
-import { aiFormat } from './answer.ts';
+import { aiFormat, withoutThought } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
 import { AI_KNOWLEDGE_BASE } from './knowledge.ts';
 import { aiOfflineAnswer, localAnswer, WHERE_TO_LOOK, withFigures } from './offline.ts';
@@ -30,13 +30,15 @@ let conversation = newConversation();
 type Local = Markup | null;
 
 /** Tells how long the model takes, and after a while what the page knows itself. */
-function passTime(bubble: Element | null, local: Local, isOver: () => boolean) {
+function passTime(bubble: Element | null, local: Local, hasBegun: () => boolean) {
   const begun = Date.now();
   const wait = { helped: false, stop: () => timer.stop() };
   const timer = every(
     1000,
-    () => !isOver() && !wait.helped,
+    () => !wait.helped,
     () => {
+      // What has begun may still prove to be a thought.
+      if (hasBegun()) return;
       const seconds = Math.round((Date.now() - begun) / 1000);
       wait.helped = seconds >= PATIENCE_S;
       rewrite(
@@ -60,15 +62,25 @@ async function reply(question: string, model: string): Promise<void> {
   const { messages, replies } = conversation;
   const bubble = aiAddMsg('ai', html``);
   const local = localAnswer(question);
-  let answer = '';
+  let said = '';
   let isWritten = false;
-  const wait = passTime(bubble, local, () => !!answer);
+  const wait = passTime(bubble, local, () => !!withoutThought(said));
   const stop = new AbortController();
   replies.add(stop);
   setAISending(true);
-  const show = growing(bubble);
+  let show = growing(bubble);
+  let thought = 0;
   const showSoon = oncePerFrame(() => {
-    if (!isWritten) show(answer);
+    const answer = withoutThought(said);
+    // The bubble tells the time until then.
+    if (!answer) show = growing(bubble);
+    if (isWritten || !answer) return;
+    if (said.length - answer.length > thought) {
+      // Whatever has been shown so far belonged to it.
+      thought = said.length - answer.length;
+      show = growing(bubble);
+    }
+    show(answer);
   });
   try {
     const pieces = qv.aiCloud!.llm.chat.completions.create({
@@ -84,11 +96,12 @@ async function reply(question: string, model: string): Promise<void> {
       isCut ||= isCutOff(chunk);
       const piece = chunk.choices?.[0]?.delta?.content;
       if (!piece) continue;
-      answer += piece;
+      said += piece;
       showSoon();
       await breathe();
     }
     isWritten = true;
+    const answer = withoutThought(said);
     if (answer.trim()) messages.push({ role: 'assistant', content: answer });
     rewrite(bubble, whole(answer, isCut, local, wait.helped));
   } catch (error) {

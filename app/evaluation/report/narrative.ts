@@ -1,7 +1,7 @@
 /** The report's own words: from the language model, or from the figures alone. */
 
 import { countJunctions } from '../../archive/sync/same-junction.ts';
-import { boldPieces } from '../../assistant/answer.ts';
+import { boldPieces, withoutThought } from '../../assistant/answer.ts';
 import { type ChatChunk, isCutOff } from '../../cloud/model-client.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -72,7 +72,7 @@ async function read(pieces: AsyncIterator<ChatChunk>, enough?: AbortSignal): Pro
   let text = '';
   for (;;) {
     const { done, value } = await inTime(pieces.next(), enough);
-    if (done) return text;
+    if (done) return withoutThought(text);
     // Half a chapter is no chapter.
     if (isCutOff(value)) throw new Error('The narrative was cut off');
     text += value.choices?.[0]?.delta?.content ?? '';

@@ -156,19 +156,20 @@ test('the model learns how many junctions end a wave, and no names', () => {
 test('a model may think for a while before each piece, and is stopped when it falls silent', async () => {
   vi.useFakeTimers();
   const signals: AbortSignal[] = [];
-  let pieces = 2;
+  let pieces = 3;
   const create = async function* ({ signal }: { signal: AbortSignal }) {
     signals.push(signal);
     for (let k = 0; k < pieces; k++) {
       await new Promise((done) => setTimeout(done, 80_000));
-      yield { choices: [{ delta: { content: k ? '优化' : '===CH1===绿波' } }] };
+      const content = ['<think>===CH2===草稿', '</think>===CH1===绿波', '优化'][k];
+      yield { choices: [{ delta: { content } }] };
     }
     if (pieces === 1) await new Promise(() => undefined);
   };
   define({ aiCurModel: 'm', aiCloud: { llm: { chat: { completions: { create } } } } });
   const patient = qvReportNarrative('');
-  await vi.advanceTimersByTimeAsync(170_000);
-  expect(await patient).toMatchObject({ ch1: '绿波优化' });
+  await vi.advanceTimersByTimeAsync(250_000);
+  expect(await patient).toMatchObject({ ch1: '绿波优化', ch2: '' });
 
   pieces = 1;
   const silent = qvReportNarrative('');
