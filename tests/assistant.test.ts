@@ -202,6 +202,29 @@ test('an answer takes the place of the thought before it, which the model never 
   expect(model.asked[1].messages.at(-2)?.content).toBe('周期 120 s');
 });
 
+test('a model that wants questions and answers to alternate answers each question', async ({
+  open,
+  model,
+}) => {
+  const { page } = await open({ config: model.config });
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  model.write = async function* ([, ...messages]) {
+    const question = messages.at(-1)!.content.split('\n').at(-1);
+    if (question === '停') await new Promise(() => undefined);
+    const alternate = messages.every(({ role }, i) => role === (i % 2 ? 'assistant' : 'user'));
+    yield { content: alternate ? `答${question}` : '拒绝' };
+  };
+  await ask(page, '各条干线怎么样');
+  await ask(page, '停');
+  await page.getByRole('button', { name: '停止' }).click();
+  for (let n = 1; n <= 12; n++) {
+    await ask(page, `第${n}问`);
+    await expect.poll(() => text(page)).toBe(`答第${n}问`);
+    await page.getByRole('button', { name: '发送' }).waitFor();
+  }
+  expect(model.asked[1].messages[1].content).toBe('各条干线怎么样\n\n停\n\n第1问');
+});
+
 test('a question is sent with the figures of what it names, and offline the answer says whose they are', async ({
   open,
   model,

@@ -11,8 +11,8 @@ import { aiOfflineAnswer, localAnswer, WHERE_TO_LOOK, withFigures } from './offl
 import { aiAddMsg, aiGreet, clearMessages, growing, muted, rewrite, setAISending, warning } from './panel.ts';
 import { endDictation } from './voice.ts';
 
-/** So many messages travel with a question. */
-const REMEMBERED = 20;
+/** So many messages travel with a question, itself included: an odd number, so that the first is one, too. */
+const REMEMBERED = 19;
 /** After so many seconds without a word the user gets what the page knows. */
 const PATIENCE_S = 12;
 
@@ -26,6 +26,13 @@ interface Conversation {
 }
 const newConversation = (): Conversation => ({ messages: [], replies: new Set() });
 let conversation = newConversation();
+
+/** Some models refuse two messages of one side in a row, as they stand after a question that got no answer. */
+function remember(messages: ChatMessage[], role: ChatMessage['role'], content: string): void {
+  const last = messages.at(-1);
+  if (last?.role === role) last.content += `\n\n${content}`;
+  else messages.push({ role, content });
+}
 
 type Local = Markup | null;
 
@@ -102,7 +109,7 @@ async function reply(question: string, model: string): Promise<void> {
     }
     isWritten = true;
     const answer = withoutThought(said);
-    if (answer.trim()) messages.push({ role: 'assistant', content: answer });
+    if (answer.trim()) remember(messages, 'assistant', answer);
     rewrite(bubble, whole(answer, isCut, local, wait.helped));
   } catch (error) {
     isWritten = true;
@@ -139,7 +146,7 @@ const operations = {
     const isOurs = aiIsLineEvalAsk(question);
     const model = !isOurs && qv.aiCloud && qv.aiCurModel;
     const content = sent?.trim() || (model ? withFigures(question) : question);
-    conversation.messages.push({ role: 'user', content });
+    remember(conversation.messages, 'user', content);
     if (isOurs) qv.qvRealLineEval();
     else if (!qv.aiCloud) aiAddMsg('ai', aiOfflineAnswer(question));
     else if (!model) aiAddMsg('ai', unanswered(question));
