@@ -101,6 +101,28 @@ test('the command chat understands its vocabulary', async ({ open }) => {
   expect(km(spots[0], spots[4])).toBeCloseTo(1, 1);
 });
 
+test('the head of the command chat names the arterial that a command changes', async ({ open }) => {
+  const [line] = WORK_STATE.lines;
+  const far = { id: 'far', name: '西湖大道', city: '杭州市', intersections: [] };
+  const { page } = await open({ work: { lines: [line, { ...line, id: 'second', name: '乙路' }, far] } });
+  await page.locator('#chatToggle').click();
+  const head = () => page.locator('#chatPanel > header').innerText();
+  // Another machine may leave one of another city current.
+  for (const current of ['second', 'far']) {
+    await page.evaluate((id) => {
+      qv.state.currentLineId = id;
+      qv.qvApplyAfterCloud();
+    }, current);
+    const told = await head();
+    await page.evaluate(() => qv.parseCommand('周期 90'));
+    const changed = await page.evaluate(() => qv.qvCurLine().name);
+    expect([current, changed]).toEqual([current, current === 'far' ? NAME : '乙路']);
+    expect(told).toContain(`修改「${changed}」`);
+  }
+  await page.evaluate(() => qv.onCityChange('苏州市'));
+  await expect.poll(head).not.toContain('修改');
+});
+
 test('another list of junctions does not show the solution of the former one', async ({ open }) => {
   const { page } = await open();
   const kept = await page.evaluate(() => {

@@ -1,9 +1,9 @@
 /** The panel "AI 配置助手": short Chinese commands and quick buttons for the current line and its settings. */
 import { MAX_CYCLE, MIN_CYCLE } from '../core/engine/index.ts';
-import { byId, html, type Markup, show } from '../core/kit/markup.ts';
+import { byId, html, type Markup, setText, show } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
-import { changed } from '../core/kit/views.ts';
+import { changed, shows } from '../core/kit/views.ts';
 import { freshId } from '../core/model/identity.ts';
 import { junctionName } from '../core/model/junction-list.ts';
 import { DESIGN_SPEED, FIELD_MAX } from '../core/model/limits.ts';
@@ -357,4 +357,9 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['line', 'lines', 'city'], 'chatLine', () => {
+    // As `hasLine` finds it.
+    const line = qv.qvLineHere() ?? qv.qvCityLines()[0];
+    setText('chatLine', line && `修改「${line.name}」`);
+  });
 }

@@ -39,7 +39,7 @@ const dock = html`<nav class="tab-bar" aria-label="页面">
 
 const chat = html`<button type="button" id="chatToggle" title="AI 配置助手" aria-label="AI 配置助手"${on('click', 'toggleChat')}>${icon('chat', 22)}</button>
 <section id="chatPanel" aria-label="AI 配置助手" hidden>
-  <header><h2>AI 配置助手</h2><button type="button" class="close-btn" aria-label="关闭" data-escape${on('click', 'toggleChat')}>×</button></header>
+  <header><h2>AI 配置助手</h2><span id="chatLine" class="hint clamp"></span><button type="button" class="close-btn" aria-label="关闭" data-escape${on('click', 'toggleChat')}>×</button></header>
   <div id="chatMessages" aria-live="polite"></div>
   <div class="chat-quick param-group">
     <button type="button" class="chip"${on('click', 'loadExample')}>加载示例</button>
