@@ -157,6 +157,30 @@ test('cars drive the green wave on the map, and the head-car test shows where th
   expect((await page.evaluate(() => qv.qvHcParallelCheck()))?.pass).toBe(true);
 });
 
+test('no car drives against a one-way street on any map', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    const line = qv.qvCurLine();
+    // Its last junction lies on a street for both directions.
+    const key = qv.thruKeyFor(line.upDir);
+    for (const it of line.intersections.slice(0, -1)) it.phases.find(({ coord }) => coord)!.k = key;
+    qv.state.direction = 'outbound';
+    qv.optimizeNow();
+    qv.configBackToMap();
+  });
+  const cars = (map: string) => page.locator(`${map} .qv-car-ic`).count();
+  await expect.poll(() => cars('#mapContainer')).toBe(1);
+  await expect.poll(() => page.locator('#qvCarHud').textContent()).toMatch(/车速 ↑40 km/);
+  await page.evaluate(() => {
+    qv.saveCurrentPlan();
+    qv.switchTab('solution');
+    qv.solmonSelectLine(qv.qvCurLine().id);
+  });
+  await expect.poll(() => cars('#solutionMap')).toBe(1);
+  expect(await page.locator('#qvSolSimHud').textContent()).toMatch(/车速 ↑40 km.*共同发车 t=\d+s · 周期/s);
+});
+
 test('what stays open shows the lamps as they are, glides included, and no wave that has ended', {
   timeout: 90_000,
 }, async ({ open }) => {

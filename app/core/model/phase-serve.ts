@@ -1,6 +1,6 @@
 /** Which direction of a line a phase releases, and the coordination that follows from it. */
-import type { Intersection, Line, Phase } from './line.ts';
-import { coordinatedOf } from './lone-approach.ts';
+import { DIRECTIONS, type Direction, type Intersection, type Line, type Phase } from './line.ts';
+import { coordinatedOf, isCustomRef } from './lone-approach.ts';
 import { entrySide, lineAxis, phaseType } from './phase-types.ts';
 
 interface PhaseServe {
@@ -37,6 +37,19 @@ export function axisLabel(line: Headed): string {
 /** The phases that a junction runs: of its committed overlap arrangement, else its own. */
 export function itEffPhases(it: Intersection | null | undefined): Phase[] {
   return it?.overlapArrangement?.phases ?? it?.phases ?? [];
+}
+
+/**
+ * The directions in which a line is driven: against a one-way street nobody does. Whether it is one, the junctions between its
+ * ends tell, coordinated or not: at the ends it may lead into a street for both directions.
+ */
+export function waysOf(line: Headed & Pick<Line, 'intersections'>): readonly Direction[] {
+  const its = line.intersections;
+  const phases = (its.length > 2 ? its.slice(1, -1) : its).flatMap(itEffPhases);
+  const serving = phases.filter(({ k, coord }) => phaseServe(k, line, coord).kind !== 'none');
+  const ways = DIRECTIONS.filter((dir) => serving.some(({ k, coord }) => phaseServe(k, line, coord)[dir]));
+  // Approaches of a custom junction may lie beside the line's own direction.
+  return serving.every(({ dir }) => isCustomRef(dir)) ? DIRECTIONS : ways;
 }
 
 /** Whether the effective phase at an index is coordinated: its own flag, else the rule for its type. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Heading, Intersection, Phase } from '../model/line.ts';
-import { isCoordPhase, phaseServe } from '../model/phase-serve.ts';
+import { isCoordPhase, phaseServe, waysOf } from '../model/phase-serve.ts';
 import { DIR_OPPOSITE, PHASE_TYPES } from '../model/phase-types.ts';
 import { releasedBy, standardKey } from './phase-key.ts';
 import {
@@ -23,6 +23,41 @@ test.each([
   expect(serving('both').sort()).toEqual([...both].sort());
   expect(serving('up').sort()).toEqual([...up].sort());
   expect(serving('down').sort()).toEqual([...down].sort());
+});
+
+/** Junctions with their phases; a star marks one as coordinated, `:c1` names an approach of a custom junction. */
+const its = (text: string) =>
+  text.split(' | ').map((phases) => ({
+    phases: phases.split(' ').map((phase) => {
+      const [k, dir] = phase.replace('*', '').split(':');
+      return { k, dir, coord: phase.endsWith('*') };
+    }),
+  })) as Intersection[];
+
+test.each([
+  ['a one-way street', '东', 'w_thru* | w_thru* ew_left | w_thru*', ['up']],
+  ['one that ends on streets for both directions', '东', 'ew_str* | w_thru* ew_left | ew_str*', ['up']],
+  ['one that is driven from its last junction', '东', 'ew_str* | e_tl* ns_perm | ew_str*', ['down']],
+  ['a fork of free shape', '东', 'ew_str* | e_thru:c0* s_thru:c1 ns_str | ew_str*', ['up', 'down']],
+  ['one from north to south', '南', 'ns_perm* | n_str* ew_str | ns_perm*', ['up']],
+  ['one of two junctions', '东', 'w_thru* ns_str | w_thru* ns_str', ['up']],
+  [
+    'a street for both, coordinated in one direction',
+    '东',
+    'ew_str* | w_thru* e_thru | ew_str*',
+    ['up', 'down'],
+  ],
+  [
+    'one with junctions that lack a direction',
+    '东',
+    'ew_str* | w_thru* | ew_str* | w_thru* | w_thru*',
+    ['up', 'down'],
+  ],
+  ['one whose left turn leads on', '东', 'ew_str* | w_thru* e_left* | ew_str*', ['up', 'down']],
+  ['one of two junctions, the first a T', '东', 'e_thru* | w_thru*', ['up', 'down']],
+  ['one that is never released', '东', 'ew_str* | ns_str | ew_str*', ['up', 'down']],
+] as const)('%s (%s, %s) is driven %s', (_street, upDir, junctions, ways) => {
+  expect(waysOf({ ...heading(upDir), intersections: its(junctions) })).toEqual(ways);
 });
 
 test.each([

@@ -84,7 +84,8 @@ function baseChoice(line: Line, chosen: HistorySnapshot | null): Markup {
 /** How the drawn cars of a plan fare, and all others on average. */
 function fate({ runs, up, dn }: ComparedSide): string {
   const [drawnUp, drawnDn] = [figuresOf(runs.up).stops, figuresOf(runs.dn).stops];
-  const drawn = drawnUp + drawnDn ? `上行停 ${drawnUp} 次、下行停 ${drawnDn} 次` : '双向不停车通过';
+  const through = `${runs.up && runs.dn ? '双向' : ''}不停车通过`;
+  const drawn = drawnUp + drawnDn ? `上行停 ${drawnUp} 次、下行停 ${drawnDn} 次` : through;
   const [meanUp, meanDn] = [up, dn].map(({ stops }) => shownValue({ unit: '次' }, stops));
   return `图中车辆${drawn}；全部车辆平均上行停 ${meanUp} 次、下行停 ${meanDn} 次`;
 }

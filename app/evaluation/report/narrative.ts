@@ -165,16 +165,28 @@ function timings(lines: readonly LineReportData[]): string {
   return `逐路口配时对比表明：优化前${before}；优化后统一为公共周期并给出各路口相位差，同一条干线上的绿灯按固定的先后开启，为绿波贯通奠定配时基础。`;
 }
 
+/** What the cars of all lines meet. A direction without a travel time has none, as against a one-way street. */
+function meanOf(
+  lines: readonly LineReportData[],
+  figures: (line: LineReportData) => [up: number, down: number],
+): number {
+  const means = lines.flatMap((line) => {
+    const isDriven = [line.ttB && line.ttO, line.ttBd && line.ttOd];
+    const own = figures(line).filter((_, way) => isDriven[way]);
+    return own.length ? mean(own) : [];
+  });
+  return mean(means);
+}
+
 function effects(lines: readonly LineReportData[]): string {
-  const both = (up: number, down: number) => (up + down) / 2;
-  const times = [mean(lines.map((d) => both(d.ttB, d.ttBd))), mean(lines.map((d) => both(d.ttO, d.ttOd)))];
+  const times = [meanOf(lines, (d) => [d.ttB, d.ttBd]), meanOf(lines, (d) => [d.ttO, d.ttOd])];
   const stops = [
-    mean(lines.map((d) => both(d.stopsB.up, d.stopsB.dn))),
-    mean(lines.map((d) => both(d.stopsO.up, d.stopsO.dn))),
+    meanOf(lines, (d) => [d.stopsB.up, d.stopsB.dn]),
+    meanOf(lines, (d) => [d.stopsO.up, d.stopsO.dn]),
   ];
   const waits = [
-    mean(lines.map((d) => both(d.waitB.up, d.waitB.dn))),
-    mean(lines.map((d) => both(d.waitO.up, d.waitO.dn))),
+    meanOf(lines, (d) => [d.waitB.up, d.waitB.dn]),
+    meanOf(lines, (d) => [d.waitO.up, d.waitO.dn]),
   ];
   const through: string[] = [];
   const none: string[] = [];

@@ -44,7 +44,13 @@ test('a document holds its pictures at the width of the text, and nothing that a
   for (const id of text.match(/r:embed="\w+"/g)!) expect(links).toContain(id.replace('r:embed', 'Id'));
 });
 
-function reportOf(name: string, greens: readonly number[], minBandWidth = 5): LineReportData {
+/** `inner` is the phase of the line's road between its ends. */
+function reportOf(
+  name: string,
+  greens: readonly number[],
+  minBandWidth = 5,
+  inner = 'ew_str',
+): LineReportData {
   const line = {
     id: name,
     name,
@@ -59,7 +65,7 @@ function reportOf(name: string, greens: readonly number[], minBandWidth = 5): Li
       outSpeed: 40,
       inSpeed: 40,
       phases: [
-        { k: 'ew_str', coord: true, time: green },
+        { k: i % (greens.length - 1) ? inner : 'ew_str', coord: true, time: green },
         { k: 'ns_str', coord: false, time: 50 + 5 * i },
       ],
     })),
@@ -110,6 +116,21 @@ test('the report claims what the figures bear, and no more', () => {
   const honest = qvFallbackNarrative([stopping]).ch3;
   expect(honest).toContain('没有贯通全线的绿波带：人民路。');
   expect(honest).toMatch(/行程时间由 \d+ s 增到/);
+});
+
+test('nobody drives against a one-way street, also where it ends on others', () => {
+  const oneWay = reportOf('单行路', [40, 40, 40], 5, 'w_thru');
+  expect([oneWay.sO.dn, oneWay.ttBd, oneWay.ttOd, oneWay.waitO.dn]).toEqual([null, 0, 0, 0]);
+  const { ttB, ttO } = oneWay;
+  const timesOf = (...lines: LineReportData[]) =>
+    qvFallbackNarrative(lines)
+      .ch3.match(/行程时间由 (\d+) s 降到 (\d+) s/)!
+      .slice(1)
+      .map(Number);
+  expect(timesOf(oneWay)).toEqual([ttB, ttO].map(Math.round));
+  const other = reportOf('人民路', [45, 40, 45]);
+  const means = [ttB + (other.ttB + other.ttBd) / 2, ttO + (other.ttO + other.ttOd) / 2];
+  expect(timesOf(oneWay, other)).toEqual(means.map((both) => Math.round(both / 2)));
 });
 
 test.each([

@@ -13,6 +13,7 @@ import {
 import type { Band, Direction, GreenWindow, Intersection, Line } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
 import { num } from '../../core/model/numbers.ts';
+import { waysOf } from '../../core/model/phase-serve.ts';
 import { driveTime, qvHcRun } from './head-car.ts';
 import { bandStart } from './line-cars.ts';
 import { type CarPlan, greensOf, type PlanRow, type Trip, travelOrder } from './trip.ts';
@@ -108,9 +109,10 @@ const HOUR = 3600;
 
 /**
  * What cars meet on average that leave evenly through their first junction's green, over one hour: the same for every
- * plan, coordinated or not. None where that junction has no green for them.
+ * plan, coordinated or not. None where that junction has no green for them, or nobody drives in their direction.
  */
 export function meanFigures(line: Line, plan: CarPlan, dir: Direction): RunFigures | null {
+  if (!waysOf(line).includes(dir)) return null;
   const cum = chainage(line);
   const order = travelOrder(plan.rows.length, dir, plan.rows);
   const stops = order.map((i, k) => {

@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { solveArterial } from '../../core/engine/index.ts';
 import { define } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
 import { ensureLineShape } from '../../core/model/line-model.ts';
+import type { AppState } from '../../core/model/state.ts';
 import type { LeafletMap } from '../../shell/maps.ts';
 import { startCars } from './car-set.ts';
 
@@ -54,4 +56,31 @@ test('cars drive on over midnight, and stand while they are paused', () => {
   expect(places()).toEqual(before);
   cars.stop();
   expect(startCars(map, { ...line, intersections: line.intersections.slice(2) })).toBe(null);
+});
+
+test('on a one-way street one car drives, and the next sets off when it has gone', () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  vi.stubGlobal('document', { hidden: false });
+  vi.setSystemTime(new Date('2026-03-05T12:00:00'));
+  const street = (inner: string) => {
+    const its = [31, 31.01, 31.02].map((lat, i) => ({
+      ...{ name: String(lat), lat, lng: 121, distance: i && 1100 },
+      phases: [i === 1 ? inner : 'ns_str', 'ew_str'].map((k) => ({ k, coord: k !== 'ew_str', time: 45 })),
+    }));
+    const line = ensureLineShape({
+      id: inner,
+      upDir: '北',
+      commonCycle: 90,
+      intersections: its,
+    } as unknown as Line);
+    line.solution = solveArterial(line, { direction: 'outbound' } as AppState);
+    return startCars(map, line)!;
+  };
+  const oneWay = street('s_thru');
+  const { up, down } = oneWay.run.trips;
+  expect(oneWay.cars.map(({ dir }) => dir)).toEqual(['up']);
+  expect(down.end - up.end).toBeGreaterThan(180);
+  expect(oneWay.run.endAt).toBe(up.end + 2);
+  expect(street('ns_str').cars.map(({ dir }) => dir)).toEqual(['up', 'down']);
 });

@@ -1,8 +1,9 @@
-/** The two cars of a line on a map. They follow the clock of the lamps, run after run, until they are stopped. */
+/** The cars of a line on a map, one a direction. They follow the clock of the lamps, run after run, until they are stopped. */
 import { positionsOf } from '../../core/junction/positions.ts';
 import { every, survive, type Timer } from '../../core/kit/time.ts';
-import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
+import type { Direction, Line, Solution } from '../../core/model/line.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
+import { waysOf } from '../../core/model/phase-serve.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import type { LeafletMap, Marker } from '../../shell/maps.ts';
@@ -152,7 +153,7 @@ export function startCars(
       set.setVisible(false);
     },
   };
-  set.cars = DIRECTIONS.map((dir) => {
+  set.cars = waysOf(line).map((dir) => {
     const state = qvCoordEngine.carAt(set.run.trips[dir], set.clock);
     const m = carMarker(map, dir, place(dir, state.d)).addTo(map);
     return { m, dir, v: speeds[dir], lane: lanes[dir], state };

@@ -46,13 +46,13 @@ function legend(set: CarSet): Markup {
 }
 
 function hudFrame(set: CarSet): Markup {
-  const [up, down] = set.cars.map((car) => Math.round(car.v * 3.6));
+  const speeds = set.cars.map(({ dir, v }) => `${ARROW[dir]}${Math.round(v * 3.6)}`).join('/');
   const base = Math.round(set.solution?.rows[0]?.offset ?? 0);
   const anchor = `发车锚点 = 绿波带下沿 + base（绿波带 / 时距图按相对相位差 offsetRel 绘制，判灯 / 现状灯牌按绝对相位差，base=${base}s）`;
   return html`<header><b>🚗 车辆仿真 · 统一协调基准</b></header>
     <div class="qv-hud-ops"><button type="button" class="btn small" title="暂停 / 继续" aria-label="暂停 / 继续"${on('click', 'qvCoordToggle')}>⏯</button><button type="button" class="btn small" title="按当前系统时刻重新发车"${on('click', 'qvCoordResync')}>↻ 重新发车</button><b id="qvCarHudHead"></b></div>
     <dl id="qvCarHudBody"></dl><div id="qvCarHudWave"></div>
-    <p title="${anchor}">C=${Math.round(set.plan.C)}s · 车速 ↑${up}/↓${down} km/h · 总间距 ${(lineTotalDist(set.line) / 1000).toFixed(2)} km</p>
+    <p title="${anchor}">C=${Math.round(set.plan.C)}s · 车速 ${speeds} km/h · 总间距 ${(lineTotalDist(set.line) / 1000).toFixed(2)} km</p>
     <p id="qvCarHudClock" title="${RULES}"></p>`;
 }
 
@@ -201,7 +201,7 @@ const operations = {
     refreshHud(set);
   },
 
-  /** Two cars of any line on any map. */
+  /** The cars of any line on any map. */
   qvQuilvaneCarsForLine(map: LeafletMap | null, line: Line | null): CarSet | null {
     return startCars(map, line);
   },

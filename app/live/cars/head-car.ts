@@ -10,6 +10,7 @@ import {
 import { type Band, DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
 import { between, clockAt, type LineSec, lineAt, plus } from '../../core/model/moments.ts';
 import { num } from '../../core/model/numbers.ts';
+import { waysOf } from '../../core/model/phase-serve.ts';
 import {
   type CarPlan,
   drive,
@@ -55,7 +56,7 @@ export function driveTime(
 }
 
 /**
- * One car's trip; none where the direction has no green to begin with. `starts` tell where
+ * One car's trip; none where the direction has no green to begin with, or nobody drives in it. `starts` tell where
  * each junction's cycle begins. Without a departure the car leaves as that green begins.
  */
 export function qvHcRun(
@@ -66,6 +67,7 @@ export function qvHcRun(
   cum: readonly number[],
   departure?: LineSec | null,
 ): Trip | null {
+  if (!waysOf(line).includes(dir)) return null;
   const order = travelOrder(line.intersections.length, dir, plan.rows);
   const first = plan.rows[order[0]];
   const window = windowOf(first, dir);

@@ -2,6 +2,7 @@
 import { modC, segTravel } from '../../core/engine/index.ts';
 import { DIRECTIONS, type Direction, type Line } from '../../core/model/line.ts';
 import { type ClockSec, clockAt, type LineSec, lineAt, toClock } from '../../core/model/moments.ts';
+import { waysOf } from '../../core/model/phase-serve.ts';
 import { type CoordRun, type LampTest, qvCoordEngine } from './map-cars.ts';
 import type { CarPlan, MapTrip, PlanRow, SegmentTime } from './trip.ts';
 import { alignBoth, qvTripKernel } from './trip-kernel.ts';
@@ -105,6 +106,6 @@ export function runOf({ line, plan, cum, ended = [], ...config }: LineCarsConfig
   }
   easeOff(run.trips.up);
   easeOff(run.trips.down);
-  run.endAt = clockAt(Math.max(run.trips.up.end, run.trips.down.end) + 2);
+  run.endAt = clockAt(Math.max(...waysOf(line).map((dir) => run.trips[dir].end)) + 2);
   return run;
 }

@@ -8,6 +8,7 @@ import { every, type Timer } from '../../core/kit/time.ts';
 import { type Band, DIRECTIONS, type Direction, type Line, type SolutionRow } from '../../core/model/line.ts';
 import type { LiveContext, OffsetMap } from '../../core/model/live.ts';
 import { type ClockSec, clockAt, toClock } from '../../core/model/moments.ts';
+import { waysOf } from '../../core/model/phase-serve.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { DomEvent, type Layer, type LeafletMap, type Marker, polyline } from '../../shell/maps.ts';
 import { clockNow } from '../signal/clock.ts';
@@ -120,7 +121,8 @@ function drive(
     for (const dir of DIRECTIONS) if (!now[dir]) trips[dir] = one(dir);
   }
   for (const dir of DIRECTIONS) easeOff(trips[dir]);
-  return { trips, endAt: clockAt(Math.max(trips.up.end, trips.down.end) + 2) };
+  const ends = waysOf(cfg.lineRef).map((dir) => trips[dir].end);
+  return { trips, endAt: clockAt(Math.max(...ends) + 2) };
 }
 
 function depart(sim: SimRun, clock: ClockSec, next = false): void {
@@ -155,20 +157,20 @@ function live(sim: SimRun): Markup {
   const count = cfg.lamps.filter(({ ctx }) => ctx).length;
   const kind = qv.qvWaveNow(cfg.lineRef).rests ? '方案' : '真实';
   return html`<p>${paused ? '⏸ 已暂停' : `▶ ${drivingText(cfg.lineRef)}`} · 发车方式：${mode === 'sync' ? '两端同时发车' : '按绿波带发车'} · ${kind}灯牌 ${count} 个</p>${waveText(cfg.lineRef)}<dl>${cars}</dl>
-    <p>t=${Math.round(clock)}s · 共同发车 t=${Math.round(trips.up.t0)}s ⇄ t=${Math.round(trips.down.t0)}s · 周期 ${Math.round(trip.C)}s</p>`;
+    <p>t=${Math.round(clock)}s · 共同发车 ${sim.cars.map(({ dir }) => `t=${Math.round(trips[dir].t0)}s`).join(' ⇄ ')} · 周期 ${Math.round(trip.C)}s</p>`;
 }
 
 const TIP =
   '两端同一时刻对向出发，按逐段真实间距 ÷ 设计速度累计行程；到路口用与灯牌同源的绿窗判灯，任一端起点或途中遇红灯都要停车等待（按灯牌真实灯态判协调方向，黄灯 / 全红 / 别的方向相位均停等，下一相位继续放行时除外），绿灯才通过。切换「按绿波带发车」可演示贯通时一路绿灯。';
 
 function panel(sim: SimRun): Markup {
-  const { trip, cfg } = sim;
-  const kmh = (v: number) => Math.round(v * 3.6);
+  const { trip, trips, cfg } = sim;
+  const speeds = sim.cars.map(({ dir }) => `${dir === 'up' ? '↑' : '↓'}${Math.round(trips[dir].v * 3.6)}`);
   const basis = `时钟 qvClockSec · 相位差 绝对基准（绿波带 / 时距图 / 路口灯牌同源，base=${Math.round(cfg.base ?? 0)}s）`;
   return html`<header><b>🚦 绿波监控 · 真实信号与车辆仿真</b></header>
     <div class="qv-hud-ops"><button type="button" class="btn small" title="暂停 / 继续" aria-label="暂停 / 继续"${on('click', 'qvSimToggle')}>⏯</button><button type="button" class="btn small" title="按当前系统时刻重新发车"${on('click', 'qvSimResync')}>↻ 重新发车</button><button type="button" class="btn small" title="切换发车方式"${on('click', 'qvSimSwitchMode')}>⇄ 发车方式</button></div>
     <p title="${TIP}"><i class="swatch" style="color:${BAND_COLOUR.up}"></i>上行（右侧车道） · <i class="swatch" style="color:${BAND_COLOUR.down}"></i>下行（右侧车道）</p>
-    <p title="${basis}">C=${Math.round(trip.C)}s · 车速 ↑${kmh(trip.vUp)}/↓${kmh(trip.vDn)} km/h · 总间距 ${(lineTotalDist(cfg.lineRef) / 1000).toFixed(2)} km</p>
+    <p title="${basis}">C=${Math.round(trip.C)}s · 车速 ${speeds.join('/')} km/h · 总间距 ${(lineTotalDist(cfg.lineRef) / 1000).toFixed(2)} km</p>
     <div id="qvSolSimLive"></div>`;
 }
 
@@ -272,7 +274,7 @@ const operations = {
     run = null;
   },
 
-  /** Runs a car from each end of a line; the one before gives way. */
+  /** Runs the cars of a line; those before give way. */
   qvSimMount(cfg: SimConfig | null | undefined): SimRun | null {
     qv.qvSimClear();
     if (!cfg?.map || !(cfg.pts?.length >= 2)) return null;
@@ -294,7 +296,7 @@ const operations = {
     );
     const sim: SimRun = { ...begun, timer, ...drive({ ...begun, timer }, clock) };
     run = sim;
-    sim.cars = DIRECTIONS.map((dir) => {
+    sim.cars = waysOf(cfg.lineRef).map((dir) => {
       const pos = qvSimCore.carAt(sim.trips[dir], clock);
       const m = carMarker(map, dir, placeOn(lanes[dir], cum, pos.d)).addTo(map);
       layers.push(m);

@@ -17,7 +17,7 @@ export interface RunLine {
   saved: number;
   n: number;
   dist: number;
-  /** Seconds that the up head car takes, and those of them that it waits. */
+  /** Seconds that the head car takes, and those of them that it waits: the up one, unless nobody drives there. */
   trip: number;
   wait: number;
   kmh: number;
@@ -41,7 +41,8 @@ export function qvRunLines(): RunLine[] {
     const sim = qvBaSim(l, sol);
     const dist = intersections.reduce((sum, it) => sum + num(it.distance), 0);
     const kmh = mean(intersections.map((it) => num(it.outSpeed)).filter((speed) => speed > 0)) || 40;
-    const wait = sim.up?.totalWait ?? 0;
+    const car = sim.up ?? sim.dn;
+    const wait = car?.totalWait ?? 0;
     lines.push({
       lineId: id,
       name: name || `干线${lines.length + 1}`,
@@ -53,7 +54,7 @@ export function qvRunLines(): RunLine[] {
       wait,
       saved: state.savedPlans.filter((plan) => plan.lineId === id).length,
       n: intersections.length,
-      trip: sim.up?.end || dist / Math.max(1, kmh / 3.6) + wait,
+      trip: car?.end || dist / Math.max(1, kmh / 3.6) + wait,
       bw: { up: throughWidth(sol.bandUp), dn: throughWidth(sol.bandDown) },
       C: sol.C || 120,
       city: city || recordCity(state.city),
