@@ -618,7 +618,7 @@ test('who changes a green by 保存并关闭 hears which record still has the fo
     });
     await card(page, 1).getByLabel(field).first().fill(String(value));
     await save(page);
-    return /方案记录「(.+)」仍是原来的配时，要一并更新请在「详情」中点「保存方案」/.exec(
+    return /方案记录「(.+)」仍是原来的配时，要一并更新请在干线「详情」中点「保存方案」/.exec(
       (await message(page))!,
     )?.[1];
   };
@@ -651,6 +651,60 @@ test('who changes a green by 保存并关闭 hears which record still has the fo
   expect(await edit('相位时间', 47)).toBe('清晨');
   await hours('', '', { start: '20:00', end: '22:00' });
   expect(await edit('相位时间', 49)).toBeUndefined();
+});
+
+test('who sends greens from 单点优化 hears which records lack them, but for those whose save would take a crossing', async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true });
+  await seeded(page);
+  const plan = (line: string, start: string, end: string) =>
+    page.evaluate(
+      ([name, start, end]) => {
+        qv.selectLine(qv.state.lines.find((line) => line.name === name)!.id);
+        const line = qv.qvCurLine();
+        Object.assign(qv.qvLineSchedule(line), { start, end });
+        const [first, second] = line.intersections.find((it) => it.name === '解放创新路口')!.phases;
+        first.time += 6;
+        second.time -= 6;
+        qv.saveCurrentPlanExec(0, `${name} ${start}`);
+        qv.qvCloseModal('qvSchemeReplacedModal');
+      },
+      [line, start, end] as const,
+    );
+  const sent = async (period?: string) => {
+    await page.evaluate((period) => {
+      const entry = qv.spotLedgerFind('解放创新路口')!;
+      qv.openSpotFromLedger(
+        entry.id,
+        entry.periods!.find(({ name }) => name === period),
+      );
+    }, period);
+    await page.getByRole('button', { name: '⇄ 同步到干线' }).click();
+    const text = await message(page);
+    return [...text!.matchAll(/方案记录「([^」]+)」仍是|「([^」]+)」当前方案的运行时段是/g)].map(
+      ([, record, line]) => record ?? line,
+    );
+  };
+
+  await plan('创新大道', '00:00', '23:59');
+  await plan('解放大道', '00:00', '23:59');
+  expect(await sent()).toEqual(['解放大道 00:00']);
+  // The morning of one begins while the other's is running.
+  await plan('创新大道', '07:00', '09:00');
+  await plan('解放大道', '07:30', '09:30');
+  expect(await sent()).toEqual(['解放大道 07:30']);
+  // For the rest of the day, the junction runs with the other one.
+  await plan('创新大道', '00:00', '23:59');
+  await plan('解放大道', '07:00', '09:00');
+  expect(await sent()).toEqual(['解放大道 07:00', '创新大道 00:00']);
+  expect(await sent('早高峰')).toEqual(['解放大道 07:00', '创新大道']);
+  // Once it is saved, the record has them.
+  await page.evaluate(() => qv.saveCurrentPlanExec(0, '早高峰'));
+  expect(await sent('早高峰')).toEqual(['创新大道']);
+  await plan('解放大道', '00:00', '12:00');
+  await plan('解放大道', '12:00', '23:59');
+  expect(await sent()).toEqual(['解放大道 12:00']);
 });
 
 test('a deleted arterial comes back with the hours of the plan that is loaded, and names its others', async ({

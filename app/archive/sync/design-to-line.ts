@@ -28,14 +28,15 @@ import { designOf } from '../entries/entry-design.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { isRedrawn } from '../periods/common-timing.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';
-import { isTimed, qvPlanFlowTotal, whyUntimed } from '../schemes/period-schemes.ts';
+import { isOwnScheme, isTimed, qvPlanFlowTotal, whyUntimed } from '../schemes/period-schemes.ts';
 import { openedFor } from '../schemes/scheme-design.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { hoursOf, qvDateOverlap } from '../schemes/windows.ts';
+import { ownWindow } from './arterial-scheme.ts';
 import { phasesForLine, tellHurried } from './fitting-phases.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { completeRecord, lineRecords, namesLine, usesLineTimes } from './line-timing.ts';
-import { hoursSet } from './plans-beside.ts';
+import { hoursSet, schemesOnceSaved } from './plans-beside.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
 /** Whether an arterial's junction would do anything else with a design's phases, in the cycle that it has. */
@@ -155,17 +156,34 @@ export function periodForLines<P extends ArchivePeriod>(
   return { ...period, customPhases };
 }
 
-/** An arterial has one timing, which takes over that of any period: tells when it runs in other hours than those. */
-function tellOtherHours(junction: SpotDesign, lines: readonly Line[]): void {
+/** Whether a junction runs with a line in its hours, and a save of the line's plan would take it out of no other one's wave. */
+function mayRenewPlan(line: Line, it: Intersection): boolean {
+  const entry = entryOfJunction(state.spotLedger, it);
+  const schemes = schemesOnceSaved(line)?.get(it) ?? entry?.schemes;
+  const isWith = (at: Date, own = entry): boolean => qv.qvGoverningPlace(it, line, at, own).line === line;
+  const moments = qv.qvRunMoments(line);
+  const others = moments.filter((at) => !isWith(at));
+  return others.length < moments.length && !others.some((at) => isWith(at, { ...entry!, schemes }));
+}
+
+/**
+ * An arterial has one timing, which takes over that of any period: tells when it runs in other hours than those, else which
+ * saved plan lacks what was sent.
+ */
+function tellPlans(junction: SpotDesign, lines: readonly Line[]): void {
   const entry = qv.spotOpenEntry();
-  const period = entry && openedFor(junction, entry)?.period;
-  if (!period) return;
-  const sent = qvPeriodWindow(period);
+  const opened = entry && openedFor(junction, entry);
+  const isWhole = opened?.scheme && (isOwnScheme(opened.scheme) || opened.scheme.fromTemplate);
+  const part = isWhole ? null : opened;
+  const sent = part && (part.scheme ?? qvPeriodWindow(part.period));
   for (const line of lines) {
+    const it = line.intersections.find((own) => isSameJunction(own, junction))!;
     const { start, end, mode, dates } = qv.qvLineSchedule(line);
-    const runs = { start, end, dateMode: mode, dates };
-    if (!start || !end || (same(hoursOf(runs), hoursOf(sent)) && qvDateOverlap(runs, sent))) continue;
-    qv.toastAlso(`「${line.name}」当前方案的运行时段是 ${start}–${end}，不是「${period.name}」的时段`);
+    const runs = start && end ? { start, end, dateMode: mode, dates } : ownWindow(it.schedule ?? {});
+    if (!sent || (same(hoursOf(runs), hoursOf(sent)) && qvDateOverlap(runs, sent))) {
+      if (mayRenewPlan(line, it)) qv.qvTellKeptRecord(line);
+    } else if (start && end)
+      qv.toastAlso(`「${line.name}」当前方案的运行时段是 ${start}–${end}，不是「${part.name}」的时段`);
   }
 }
 
@@ -261,7 +279,7 @@ const operations = {
     const cycles = [...new Set(lines.map((line) => `${qv.qvLineLiveC(line)}s`))];
     const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycles.join('、')}）`;
     qv.qvAudit('干线', '单点同步干线', detail);
-    tellOtherHours(s, lines);
+    tellPlans(s, lines);
     if (entryOfJunction(state.spotLedger, s)?.standalone)
       qv.toastAlso('路口现为单点独立运行，恢复干线协调后才按此运行');
     tellShortCycles(res, lines);

@@ -155,15 +155,6 @@ function planOf(line: Line): SavedPlan | undefined {
 const hoursMark = (line: Line, { schedule, intersections }: Line | SavedPlan): string =>
   schedule?.start ? hoursSet(line, schedule) : `${intersections.map(ownHours)}`;
 
-/** Whoever loads the open plan once more would take back what its junctions have got since, unless he saves that, too. */
-function tellKeptRecord(line: Line): void {
-  const plan = openPlan(line);
-  // Where the one that was loaded has been deleted, it is another.
-  const isOpen = !line.loadedPlan || plan?.id === line.loadedPlan;
-  if (plan?.schedule && isOpen && hoursMark(line, plan) === hoursMark(line, line))
-    qv.toastAlso(`方案记录「${plan.name}」仍是原来的配时，要一并更新请在「详情」中点「保存方案」`);
-}
-
 /**
  * Issues the times at which the plan runs to the junctions' archive entries; tells to how many. The plan keeps them, also for
  * the time after its arterial. `isIssued`: all of them have these already.
@@ -176,7 +167,7 @@ export function issueSchedule(line: Line, plan = planOf(line), isIssued = false)
   if (isIssued) qv.toastAlso(issueOutlook(line).lacks);
   else if (!count) tellTakenHours(line);
   attempt('qvTellStaying', line, isIssued);
-  if (!plan) tellKeptRecord(line);
+  if (!plan) qv.qvTellKeptRecord(line);
   return count;
 }
 
@@ -197,6 +188,15 @@ function savedMessage(plan: SavedPlan, back: boolean, issued: string): string {
 }
 
 const operations = {
+  /** Whoever loads the open plan once more would take back what its junctions have got since, unless he saves that, too. */
+  qvTellKeptRecord(line: Line): void {
+    const plan = openPlan(line);
+    // Where the one that was loaded has been deleted, it is another.
+    const isOpen = !line.loadedPlan || plan?.id === line.loadedPlan;
+    if (plan?.schedule && isOpen && !planOf(line) && hoursMark(line, plan) === hoursMark(line, line))
+      qv.toastAlso(`方案记录「${plan.name}」仍是原来的配时，要一并更新请在干线「详情」中点「保存方案」`);
+  },
+
   saveCurrentPlan(back?: BackFlag): void {
     if (back) qv.saveCurrentPlanConfirm(back);
     else qv.saveCurrentPlanExec(back);
