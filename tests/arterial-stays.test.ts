@@ -135,6 +135,9 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
     qv.lineById('line-yanggao')!.intersections[1].name = '东站路口';
     qv.selectLine('line-yanggao');
     qv.schSetSeg(4, 'dist', '700');
+    for (const way of ['up', 'down']) qv.ldSetSpeed(way, '45');
+    // Plans of earlier versions lack what then has the usual value.
+    for (const it of qv.state.savedPlans[0].intersections!) Object.assign(it, { inSpeed: undefined });
   });
 
   await page.evaluate(() => {
@@ -145,7 +148,9 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   expect(await facts(page)).toEqual(moved);
   expect(await offsets(page)).toEqual(offsetsMoved);
   expect(await place()).toEqual([lng, '东站路口']);
-  await expect.poll(() => page.locator('#toastMsg').textContent()).toContain('700 → 530 m');
+  await expect
+    .poll(() => page.locator('#toastMsg').textContent())
+    .toMatch(/700 → 530 m；设计速度随方案改回：上行 45 → 40、下行 45 → 40 km\/h/);
 });
 
 test('a plan from before a street was rebuilt says what it takes back, and is loaded only then', async ({
@@ -166,6 +171,8 @@ test('a plan from before a street was rebuilt says what it takes back, and is lo
     qv.switchTab('config');
     qv.configShowDetail('line-yanggao');
     qv.autoDetectDirs(qv.qvCurLine(), true);
+    // Each side of the street keeps its speed, whichever way is up.
+    qv.ldSetSpeed('up', '50');
   });
   await save('早高峰', 90, '07:00', '09:00');
   const before = await names();

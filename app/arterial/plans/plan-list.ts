@@ -88,22 +88,34 @@ function bringBack(line: Line, plan: SavedPlan): void {
   }
 }
 
-/** The ways between neighbours, in whichever order those stand. */
-const waysOf = (junctions: readonly Intersection[]) =>
+/** The spacings of neighbours, in whichever order those stand. */
+const spacingsOf = (junctions: readonly Intersection[]) =>
   junctions.slice(1).map(({ name, distance }, i) => ({
-    name,
     ends: [junctions[i].name, name].sort().join('\n'),
-    metres: Math.round(distance),
+    of: `「${name}」`,
+    value: Math.round(distance),
   }));
 
-/** A plan brings the spacings with which it was saved, also where others have been typed since. */
-function tellSpacings(line: Line, junctions: readonly Intersection[]): void {
-  const before = new Map(waysOf(line.intersections).map(({ ends, metres }) => [ends, metres]));
-  const changes = waysOf(junctions).flatMap(({ name, ends, metres }) => {
-    const known = before.get(ends);
-    return known && known !== metres ? `「${name}」${known} → ${metres} m` : [];
-  });
-  if (changes.length) qv.toastAlso(`间距随方案改回：${changes.join('、')}`);
+/** The design speeds from one to the next and back. */
+const speedsOf: typeof spacingsOf = (junctions) =>
+  junctions.slice(1).flatMap(({ name, inSpeed }, i) => [
+    { ends: `${junctions[i].name}\n${name}`, of: '上行 ', value: junctions[i].outSpeed },
+    { ends: `${name}\n${junctions[i].name}`, of: '下行 ', value: inSpeed },
+  ]);
+
+/** A plan brings the spacings and speeds with which it was saved, also where others have been typed since. */
+function tellWays(former: readonly Intersection[], present: readonly Intersection[]): void {
+  const changes = (typedOf: typeof spacingsOf, unit = ''): string => {
+    const before = new Map(typedOf(former).map(({ ends, value }) => [ends, value]));
+    const found = typedOf(present).flatMap(({ ends, of, value }) => {
+      const known = before.get(ends);
+      return known && known !== value ? `${of}${known} → ${value}${unit}` : [];
+    });
+    return [...new Set(found)].join('、');
+  };
+  const [spacings, speeds] = [changes(spacingsOf, ' m'), changes(speedsOf)];
+  if (spacings) qv.toastAlso(`间距随方案改回：${spacings}`);
+  if (speeds) qv.toastAlso(`设计速度随方案改回：${speeds} km/h`);
 }
 
 /** Whether the sections between its junctions are others than when the plan was saved. */
@@ -243,9 +255,10 @@ const operations = {
     const { junctions, kept, renewed } = junctionsFrom(plan, line);
     tellPhases(kept, '在该方案中的相位不适合档案中的路口，保留现有相位');
     tellPhases(renewed, OWN_PHASES);
-    tellSpacings(line, junctions);
+    const former = line.intersections;
     replaceJunctions(line, junctions);
     qv.ensureLineShape(line);
+    tellWays(former, line.intersections);
     attempt('qvLineRelease', line);
 
     if (plan.direction) state.direction = plan.direction;
