@@ -186,6 +186,8 @@ test('a junction that runs on its own and its arterial leave each other alone un
     qv.spotCtrlToArterial();
     const back = running();
     const issued = entry().schemes!.at(-1)!.fromLine;
+    // 时段方案 lists what the design has.
+    const listed = qv.spotEnsure().schemes.at(-1)!.C;
 
     // 编辑 brings it back as well, and its next recount leaves the arterial's phases alone.
     qv.spotCtrlLeaveLine();
@@ -198,13 +200,14 @@ test('a junction that runs on its own and its arterial leave each other alone un
     qv.archiveEditWizard(entry().id);
     qv.archWizLaneSet('E', 1, 'q', '900');
     qv.archWizFinalGo();
-    return { left, kept, isLineKept, back, issued, edited, shown, isStillKept: timing() === before };
+    return { left, kept, isLineKept, back, issued, listed, edited, shown, isStillKept: timing() === before };
   });
   expect(steps.kept).toEqual([steps.left, 'scheme']);
   expect(steps).toMatchObject({
     isLineKept: true,
     back: ['arterial', 120],
     issued: (WORK_STATE.lines[0] as Line).name,
+    listed: 120,
     shown: '单点优化',
     edited: ['arterial', 120],
     isStillKept: true,

@@ -70,6 +70,7 @@ const operations = {
       entry.standalone = true;
       if (archManualScheme(entry)?.source === 'arterial') delete entry.manualScheme;
     }
+    qv.spotSchemesHydrate();
     changed('archive');
   },
 
