@@ -234,6 +234,9 @@ test('looking at a saved plan leaves its arterial as it is; loading one asks fir
   const time = () => page.locator('#solLiveT').textContent();
   const before = await time();
   await expect.poll(time, { timeout: 3000 }).not.toBe(before);
+  const scrolled = () => diagram.locator('.sol-body').evaluate((body) => body.scrollTop);
+  await diagram.locator('#schemeList').scrollIntoViewIfNeeded();
+  expect(await scrolled()).toBeGreaterThan(0);
   await diagram.getByRole('button', { name: '关闭' }).click();
 
   // The arterial has been changed since.
@@ -245,6 +248,7 @@ test('looking at a saved plan leaves its arterial as it is; loading one asks fir
   await page.getByRole('treeitem', { name: '杨高中路 · 方案1' }).click();
   await question.getByRole('button', { name: '查看干线现状' }).click();
   expect([await speed(), await diagram.isVisible()]).toEqual([777, true]);
+  expect(await scrolled()).toBe(0);
   await diagram.getByRole('button', { name: '关闭' }).click();
 
   // The map has the junctions of the arterial, whatever plans were saved for before.

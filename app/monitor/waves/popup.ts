@@ -18,6 +18,7 @@ const showTitle = (): void => setText('solmonTsdpTitle', `实时时距图 · ${q
 function open(lineId: string): void {
   if (qv.qvCurLine().id !== lineId) qv.selectLine(lineId);
   show(byId('solmonTsdp'), true);
+  document.querySelector('#solmonTsdp .sol-body')!.scrollTop = 0;
   showTitle();
   qv.renderSolution(false);
   qv.solmonLiveStart();
