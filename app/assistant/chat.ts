@@ -76,18 +76,13 @@ async function reply(question: string, model: string): Promise<void> {
   replies.add(stop);
   setAISending(true);
   let show = growing(bubble);
-  let thought = 0;
+  let shown = '';
   const showSoon = oncePerFrame(() => {
     const answer = withoutThought(said);
-    // The bubble tells the time until then.
-    if (!answer) show = growing(bubble);
-    if (isWritten || !answer) return;
-    if (said.length - answer.length > thought) {
-      // Whatever has been shown so far belonged to it.
-      thought = said.length - answer.length;
-      show = growing(bubble);
-    }
-    show(answer);
+    // What stood there has proved to be a thought.
+    if (!answer.startsWith(shown)) show = growing(bubble);
+    shown = answer;
+    if (!isWritten && answer) show(answer);
   });
   try {
     const pieces = qv.aiCloud!.llm.chat.completions.create({
