@@ -13,7 +13,8 @@ import type { Intersection } from '../../core/model/line.ts';
 import { sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
-import { hasTraffic, judgingPeriod } from '../periods/typed-traffic.ts';
+import { periodInstead } from '../periods/period-instead.ts';
+import { hasTraffic, typedPeriod } from '../periods/typed-traffic.ts';
 import { withPlansTied } from '../sync/filed-plans.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import type { JunctionSet } from '../sync/same-junction.ts';
@@ -79,11 +80,13 @@ interface Traffic {
 let traffic = new WeakMap<ArchiveEntry, Traffic | null>();
 let onLines: JunctionSet<Intersection> | null = null;
 
-/** The period by which an entry is judged whose plans are tied to periods. */
-export function judgedPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
+/** The period that judges an entry whose plans are tied to periods; nothing where its own design does, or nobody has typed any. */
+export function judgingPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
+  const typed = typedPeriod(entry);
   onLines ??= lineJunctions(state.lines);
+  // There, the design is what the user works on: a save of it writes into the arterial.
   const isOnLine = !entry.standalone && !!(entry.linePhases || onLines.find(entry));
-  return judgingPeriod(entry, isOnLine);
+  return isOnLine || !hasTraffic(entry) ? typed : (periodInstead(entry, typed) ?? typed);
 }
 
 /** Nothing where nobody has entered any. */
@@ -91,7 +94,7 @@ export function trafficOf(entry: ArchiveEntry): Traffic | null {
   let known = traffic.get(entry);
   if (known === undefined) {
     const tied = withPlansTied(entry);
-    const period = judgedPeriod(tied);
+    const period = judgingPeriod(tied);
     known = period || hasTraffic(entry) ? { period, tied } : null;
     traffic.set(entry, known);
   }

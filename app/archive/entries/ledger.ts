@@ -40,7 +40,7 @@ import { followRoads, leaveLineTimes, linesRetimed, whyOutgrown } from '../sync/
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
 import { designOf } from './entry-design.ts';
-import { judgedPeriod, trafficOf } from './entry-figures.ts';
+import { judgingPeriod, trafficOf } from './entry-figures.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
@@ -407,7 +407,7 @@ const operations = {
       tieWaiting(entry);
       separatePeriods(entry);
     }
-    const period = isOfPeriod ? judgedPeriod(entry) : undefined;
+    const period = isOfPeriod ? judgingPeriod(entry) : undefined;
     if (period) optimisePeriod(period, id, entry.name);
     else optimisePeriod();
     qv.spotLedgerApplyToSpot(entry, period);

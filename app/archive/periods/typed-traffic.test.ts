@@ -5,7 +5,7 @@ import { closeRoad } from '../../core/junction/open-turns.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, TimingScheme, TypedTraffic } from '../../core/model/archive.ts';
 import { COMPASS, type SpotDesign, type SpotLane, type SpotShape } from '../../core/model/spot.ts';
-import { figuresOf, trafficOf } from '../entries/entry-figures.ts';
+import { figuresOf, judgingPeriod, trafficOf } from '../entries/entry-figures.ts';
 import { schemeTiming } from '../schemes/period-schemes.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { editPeriod, savePeriods, takeLanes, writePeriod } from '../sync/period-write-back.ts';
@@ -13,7 +13,7 @@ import { archiveArmRefs } from './approaches.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from './flows.ts';
 import { designOfPeriod } from './period-plan.ts';
 import { archivePeriodsDefault, newPeriod } from './periods.ts';
-import { hasTraffic, judgingPeriod, noteDesign, notingPlans } from './typed-traffic.ts';
+import { hasTraffic, noteDesign, notingPlans } from './typed-traffic.ts';
 
 /** 早高峰, 平峰, 晚高峰, 夜间: the first three have flows of their own. */
 function junction(fields: Partial<ArchiveEntry> = {}): ArchiveEntry {

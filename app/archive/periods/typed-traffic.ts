@@ -1,7 +1,4 @@
-/**
- * Of the traffic that is typed for a junction, what was typed last judges it: that of its periods, or of its own design. Where
- * periods run in place of the design (`periodsInstead`), the busiest of them does.
- */
+/** Of the traffic that is typed for a junction, what was typed last counts: that of its periods, or of its own design. */
 
 import { formerRef } from '../../core/junction/approaches.ts';
 import { ADDED_LANE_FLOW, armRefs, spotArmRef, spotDefault } from '../../core/junction/design.ts';
@@ -12,11 +9,8 @@ import type { ArchiveEntry, ArchivePeriod, TypedTraffic } from '../../core/model
 import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, Compass, SpotDesign, SpotLane } from '../../core/model/spot.ts';
-import { isOwnScheme } from '../schemes/period-schemes.ts';
-import { archManualScheme, hasTiming, runsInstead } from '../schemes/running.ts';
-import { countsOn, dayRank, hoursOf, qvSchemeWinKey, windowLength } from '../schemes/windows.ts';
+import { countsOn, dayRank, hoursOf, qvSchemeWinKey } from '../schemes/windows.ts';
 import { archiveArmRefs, archPeriodArmList, hasLanes } from './approaches.ts';
-import { coverageOf } from './coverage.ts';
 import { archArmMoveOf, archPeriodArmFlow, archPeriodHasFlow, MOVEMENTS, movesOf } from './flows.ts';
 import { archPeriodPlanOf, planOfPeriod } from './period-plan.ts';
 
@@ -112,7 +106,7 @@ export function countedOf(entry: Flowing, period: ArchivePeriod): ArchivePeriod 
 }
 
 /** Whether a period holds on others than certain dates. */
-const isUsual = (period: Partial<ArchivePeriod>): boolean => dayRank(period) > 0;
+export const isUsual = (period: Partial<ArchivePeriod>): boolean => dayRank(period) > 0;
 
 /** The most that comes in a period of the day, of those that `mayCount`. */
 function busiest(
@@ -174,49 +168,6 @@ export function typedPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
   const period = today() ?? (hasTraffic(entry) ? undefined : busiest(entry)?.period);
   // Periods without flows take over those of the design.
   return period && archPeriodHasFlow(entry, period) ? period : undefined;
-}
-
-/**
- * The periods by whose plans a junction is judged in place of its own design: the design has no plan beside those, which fill
- * the day, or one for the whole day was saved later.
- */
-function periodsInstead(entry: ArchiveEntry): ArchivePeriod[] {
-  const { periods = [], schemes = [] } = entry;
-  const own = schemes.find(isOwnScheme);
-  const pinned = archManualScheme(entry);
-  if (own && own === pinned) return [];
-  const fillDay = (some: readonly ArchivePeriod[]): boolean => coverageOf(some.filter(isUsual)).ok;
-  const planned = periods.filter((period) => isPlanned(entry, period));
-  const isBehind = (period: ArchivePeriod): boolean =>
-    windowLength(period) === 1440 && dayRank(period) === 2 && planOfPeriod(entry, period) !== pinned;
-  const parts = planned.filter((period) => !isBehind(period));
-  // One for the whole day never runs behind others that fill it, unless it is pinned.
-  const running = fillDay(parts) ? parts : planned;
-  const isReplaced = own ? schemes.some((plan) => runsInstead(plan, own)) : fillDay(running);
-  return isReplaced ? running : [];
-}
-
-const isPlanned = (entry: ArchiveEntry, period: ArchivePeriod): boolean =>
-  hasTiming(planOfPeriod(entry, period) ?? {});
-
-/**
- * The period that judges a junction today: with its traffic and its plan. Nothing where its own design does, or nobody has
- * entered any traffic. `isOnLine`: it follows an arterial, into which a save of its design writes.
- */
-export function judgingPeriod(entry: ArchiveEntry, isOnLine = false): ArchivePeriod | undefined {
-  const typed = typedPeriod(entry);
-  // Traffic that is beyond every plan comes all the same, and a holiday's in place of the usual one.
-  if (isOnLine || !hasTraffic(entry) || (typed && !(isPlanned(entry, typed) && isUsual(typed)))) return typed;
-  const instead = periodsInstead(entry).map((period) => ({
-    period,
-    total: sum(totalsOf(entry, period).map(([, total]) => total)),
-    // A plan for the night may be made for the same traffic as that for the day.
-    allDay: windowLength(period) === 1440 ? num(planOfPeriod(entry, period)?.issuedAt) : -1,
-  }));
-  const counted = instead
-    .toSorted((a, b) => b.total - a.total || b.allDay - a.allDay)
-    .find(({ period }) => countsOn(period) && countedOf(entry, period) === period);
-  return counted?.period ?? typed;
 }
 
 export function noteTyped(entry: ArchiveEntry, what: TypedTraffic['for']): void {

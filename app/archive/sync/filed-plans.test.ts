@@ -4,12 +4,12 @@ import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { judgingPeriod } from '../entries/entry-figures.ts';
 import { coverageOf } from '../periods/coverage.ts';
 import { archPeriodArmMoves, archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { removePeriod, renamePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { archiveEntryPeriods, archTimingSeed, newPeriod } from '../periods/periods.ts';
-import { judgingPeriod } from '../periods/typed-traffic.ts';
 import {
   putOwnScheme,
   qvPlanFlowTotal,
