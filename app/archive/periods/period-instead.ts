@@ -36,9 +36,10 @@ function periodsInstead(entry: ArchiveEntry, planned: readonly ArchivePeriod[]):
 export function periodInstead(entry: ArchiveEntry, typed?: ArchivePeriod): ArchivePeriod | undefined {
   const { periods = [] } = entry;
   const planned = periods.filter((period) => hasTiming(planOfPeriod(entry, period) ?? {}));
-  // Traffic that is beyond every plan comes all the same, and a holiday's in place of the usual one.
-  if (typed && !(planned.includes(typed) && isUsual(typed))) return undefined;
-  const busiest = periodsInstead(entry, planned)
+  const running = periodsInstead(entry, planned);
+  // Nobody may have counted the others. Traffic that is beyond every plan comes all the same.
+  if (typed && (running.includes(typed) || !planned.includes(typed))) return undefined;
+  const busiest = running
     .map((period) => ({
       period,
       flow: archPeriodSum(entry, period),

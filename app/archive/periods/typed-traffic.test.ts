@@ -299,6 +299,12 @@ function running(...names: string[]): ArchiveEntry {
   entry.typedLast = { for: 'design', at: '' };
   return entry;
 }
+/** Of a junction with the traffic of every new one, somebody has counted this period alone. */
+const counted = (name: string, flow: number) => (entry: ArchiveEntry) => {
+  Object.assign(entry, { plan: spotDefault(), periodFlow: {}, typedLast: { for: 'periods', at: '' } });
+  const period = entry.periods!.find((own) => own.name === name)!;
+  for (const side of COMPASS) setArmFlow(entry, period, side, flow);
+};
 const ownPlan = { id: 'own', name: '单点全天方案', start: '00:00', end: '23:59', C: 60 };
 const linePhases = {} as ArchiveEntry['linePhases'];
 
@@ -353,6 +359,13 @@ test.each<[what: string, periods: string[], change: (entry: ArchiveEntry) => voi
       delete entry.schemes![1].C;
       entry.typedLast!.for = 'periods';
     },
+    '早高峰',
+  ],
+  ['the quieter period alone counted', ['夜间', '早高峰'], counted('夜间', 90), '夜间'],
+  [
+    'a counted period behind others that fill the day',
+    ['早高峰', '全天', '夜间'],
+    counted('全天', 2000),
     '早高峰',
   ],
   ['an arterial that times it', ['全天'], (entry) => Object.assign(entry, { linePhases })],
