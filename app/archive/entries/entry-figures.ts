@@ -76,28 +76,30 @@ interface Traffic {
   /** The entry with the period. */
   tied: ArchiveEntry;
 }
-/** Until the archive or arterials change. */
-let traffic = new WeakMap<ArchiveEntry, Traffic | null>();
+/** Until the archive changes, or an arterial is laid over the junction or leaves it. */
+let traffic = new WeakMap<ArchiveEntry, { isOnLine: boolean; known: Traffic | null }>();
 let onLines: JunctionSet<Intersection> | null = null;
+
+function isOnLine(entry: ArchiveEntry): boolean {
+  onLines ??= lineJunctions(state.lines);
+  return !entry.standalone && !!(entry.linePhases || onLines.find(entry));
+}
 
 /** The period that judges an entry whose plans are tied to periods; nothing where its own design does, or nobody has typed any. */
 export function judgingPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
   const typed = typedPeriod(entry);
-  onLines ??= lineJunctions(state.lines);
-  // There, the design is what the user works on: a save of it writes into the arterial.
-  const isOnLine = !entry.standalone && !!(entry.linePhases || onLines.find(entry));
-  return isOnLine || !hasTraffic(entry) ? typed : (periodInstead(entry, typed) ?? typed);
+  // On an arterial, the design is what the user works on: a save of it writes into that.
+  return isOnLine(entry) || !hasTraffic(entry) ? typed : (periodInstead(entry, typed) ?? typed);
 }
 
 /** Nothing where nobody has entered any. */
 export function trafficOf(entry: ArchiveEntry): Traffic | null {
-  let known = traffic.get(entry);
-  if (known === undefined) {
-    const tied = withPlansTied(entry);
-    const period = judgingPeriod(tied);
-    known = period || hasTraffic(entry) ? { period, tied } : null;
-    traffic.set(entry, known);
-  }
+  const last = traffic.get(entry);
+  if (last?.isOnLine === isOnLine(entry)) return last.known;
+  const tied = withPlansTied(entry);
+  const period = judgingPeriod(tied);
+  const known = period || hasTraffic(entry) ? { period, tied } : null;
+  traffic.set(entry, { isOnLine: isOnLine(entry), known });
   return known;
 }
 
@@ -241,16 +243,20 @@ export function evaluating(entries: readonly ArchiveEntry[], then: () => void): 
 }
 
 export function install(): void {
+  let day = 0;
   heed((topics) => {
     const isOfLines = topics.includes('line') || topics.includes('lines');
-    if (topics.includes('archive')) archiveState++;
+    const isOfArchive = topics.includes('archive');
+    if (!isOfLines && !isOfArchive) return;
+    complete = new WeakSet();
     if (isOfLines) {
       lineState++;
       onLines = null;
     }
-    if (isOfLines || topics.includes('archive')) {
-      traffic = new WeakMap();
-      complete = new WeakSet();
-    }
+    if (isOfArchive) archiveState++;
+    // Certain dates have traffic of their own.
+    const today = new Date().getDate();
+    if (isOfArchive || today !== day) traffic = new WeakMap();
+    day = today;
   });
 }
