@@ -33,26 +33,26 @@ import { openedFor } from '../schemes/scheme-design.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { hoursOf, qvDateOverlap } from '../schemes/windows.ts';
 import { ownWindow } from './arterial-scheme.ts';
-import { phasesForLine, tellHurried } from './fitting-phases.ts';
+import { phasesOnLine, tellHurried } from './fitting-phases.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { completeRecord, lineRecords, namesLine, usesLineTimes } from './line-timing.ts';
 import { hoursSet, schemesOnceSaved } from './plans-beside.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
 /** Whether an arterial's junction would do anything else with a design's phases, in the cycle that it has. */
-export function retimes(it: Intersection, given: readonly SpotPhase[]): boolean {
-  const phases = phasesForLine(given);
+export function retimes(it: Intersection, line: Line, given: readonly SpotPhase[]): boolean {
+  const phases = phasesOnLine(it, line, given);
   qvScaleTimesToC(phases, sum(it.phases.map(phaseTime)));
   return !sameTimes(phases, it.phases);
 }
 
 /** The committed overlap belongs to the phases that go. Those that are there already stay, with their order and overlap. */
 function writePhases(it: Intersection, line: Line, given: readonly SpotPhase[]): void {
-  if (!retimes(it, given)) return;
+  if (!retimes(it, line, given)) return;
   // An arterial that is still being put together has run nothing yet. Where the same save has moved the junction, nobody has
   // solved it since, and it would pass for one without coordination.
   if (line.solutionAt && solutionFits(line)) tolerate('qvHistFormer', () => qv.qvHistFormer(line));
-  it.phases = phasesForLine(given);
+  it.phases = phasesOnLine(it, line, given);
   autoCoordFlags(it, line);
   delete it.overlapArrangement;
 }

@@ -2,10 +2,12 @@ import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import { define } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import type { Intersection } from '../../core/model/line.ts';
+import type { Heading, Intersection } from '../../core/model/line.ts';
+import { DIR_OPPOSITE } from '../../core/model/phase-types.ts';
+import type { Compass } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { archivePeriodsDefault } from '../periods/periods.ts';
-import { tellHurried } from './fitting-phases.ts';
+import { ownPhases, phasesOnLine, tellHurried } from './fitting-phases.ts';
 
 const { arms } = spotDefault();
 const quiet = (from: number) => ({
@@ -69,3 +71,26 @@ test('a junction that leaves people no time to cross is named, with the shortest
   const told = cases.flatMap(([name, , what]) => (what ? `「${name}」的行人来不及过街，${what}` : []));
   expect(said).toEqual(told);
 });
+
+/** An arterial towards the east is entered from the west. */
+test.each<[what: string, byHand: string, uncounted: Compass[], sent: string, upDir?: Heading]>([
+  ['nobody comes against it', 'w_thru ns_perm', ['E'], 'w_thru ns_perm'],
+  ['left turns have a phase', 'w_str ew_left ns_perm', ['E'], 'w_str ew_left ns_perm'],
+  ['somebody comes against it', 'w_thru ns_perm', [], 'ew_perm ns_perm'],
+  ['nobody comes along it', 'w_thru ns_perm', ['W'], 'ew_perm ns_perm'],
+  ['it is no one-way street', 'w_thru e_thru ns_perm', ['E'], 'ew_perm ns_perm'],
+  ['the street that it crosses is one', 'ew_perm n_thru', ['S'], 'ew_perm ns_perm'],
+  ['it runs north', 'ew_perm s_thru', ['N'], 'ew_perm s_thru', '北'],
+  ['nobody has set its phases', '', ['E'], 'ew_perm ns_perm'],
+])(
+  'an arterial that was made one-way by hand gets phases of a junction’s own: %s',
+  (_, byHand, uncounted, sent, upDir = '东') => {
+    const plan = spotDefault();
+    for (const from of uncounted) for (const lane of plan.arms[from].lanes) lane.q = 0;
+    if (byHand.includes('left')) plan.arms.W.lanes[0].ltMode = 'pro';
+    const phases = (byHand || 'w_thru ns_perm').split(' ').map((k) => ({ k, time: 40 }));
+    const it = { phaseMode: byHand ? 'custom' : 'system', phases } as Intersection;
+    const written = phasesOnLine(it, { upDir, downDir: DIR_OPPOSITE[upDir] }, ownPhases(plan));
+    expect(written.map(({ k }) => k).join(' ')).toBe(sent);
+  },
+);

@@ -9,15 +9,16 @@ import {
   phaseType,
   qvScaleTimesToC,
 } from '../../core/engine/index.ts';
-import { spotArmsOf, withoutArterial } from '../../core/junction/design.ts';
+import { SPOT_DIR_NAME, spotArmsOf, withoutArterial } from '../../core/junction/design.ts';
 import { pedestrianGreen } from '../../core/junction/greens.ts';
 import { AXIS_ARMS } from '../../core/junction/movements.ts';
 import { type GivenPhase, isForPeople, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
-import type { Intersection, Line, Phase } from '../../core/model/line.ts';
+import { DIRECTIONS, type Intersection, type Line, type Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
-import { autoCoordFlags } from '../../core/model/phase-serve.ts';
+import { autoCoordFlags, type Headed, phaseServe } from '../../core/model/phase-serve.ts';
+import { entrySide } from '../../core/model/phase-types.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
 import { isDrawn, typedPeriod } from '../periods/typed-traffic.ts';
@@ -31,6 +32,22 @@ export const phasesForLine = (given: readonly SpotPhase[]): Phase[] =>
     coord: !!phase.nearest,
     time: phase.time,
   }));
+
+/**
+ * The phases that a design brings a junction of an arterial. Where somebody has set phases by hand that release the arterial in
+ * one direction alone, it stays a one-way street as long as nobody is counted who comes against that.
+ */
+export function phasesOnLine(it: Intersection, line: Headed, given: readonly SpotPhase[]): Phase[] {
+  const served = it.phases.map(({ k, coord }) => phaseServe(k, line, coord));
+  const ways = DIRECTIONS.filter((way) => served.some((serve) => serve[way]));
+  const isOneWay = it.phaseMode === 'custom' && ways.length === 1;
+  const from = isOneWay && entrySide(line[`${ways[0]}Dir`]);
+  return phasesForLine(given).map((phase, i) => {
+    const { busy } = given[i];
+    if (!busy || SPOT_DIR_NAME[busy] !== from) return phase;
+    return { ...phase, k: `${busy.toLowerCase()}_${phaseType(phase.k).perm ? 'thru' : 'str'}` };
+  });
+}
 
 /** Times a design even where it finds no cycle by itself. */
 export function timedAnyway(design: SpotDesign): SpotSolveResult {

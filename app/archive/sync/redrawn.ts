@@ -70,7 +70,7 @@ export function whyOutgrown(
 
 /** The arterials in which other phases would change what a junction does; all that pass it where none are named. */
 export const linesRetimed = (junction: NamedPlace, phases?: readonly SpotPhase[]): Line[] =>
-  standingOf(junction).flatMap(({ line, it }) => (!phases || retimes(it, phases) ? line : []));
+  standingOf(junction).flatMap(({ line, it }) => (!phases || retimes(it, line, phases) ? line : []));
 
 /**
  * The junction's own plans that belong to no period are timed anew where what they run doesn't fit any more. Those of periods

@@ -3,6 +3,7 @@
 import { freeName } from '../kit/texts.ts';
 import { isCustomRef, numberedPhaseName } from '../model/lone-approach.ts';
 import { num } from '../model/numbers.ts';
+import { phaseType } from '../model/phase-types.ts';
 import {
   type ArmRef,
   type Axis,
@@ -278,6 +279,14 @@ export function axisRatio(
 ): number {
   const larger = (m: 'T' | 'L') => Math.max(...AXIS_ARMS[axis].map((dir) => approachRatio(s, moves[dir], m)));
   return larger(movement) || (perm ? larger('L') : 0);
+}
+
+/** Of a through phase, by its arterial key: the only approach with traffic among the two that it releases. */
+export function busyApproach(k: string, moves: Moves): { busy?: Compass } {
+  const { axis, dir, left } = phaseType(k);
+  if (!axis || dir || left) return {};
+  const [busy, other] = AXIS_ARMS[axis].filter((from) => moves[from]?.total);
+  return busy && !other ? { busy } : {};
 }
 
 /** The critical flow ratio of a phase. `withdrawn` names the axes that do without their overlap phase. */

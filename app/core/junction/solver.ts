@@ -37,6 +37,7 @@ import {
   approachPhaseName,
   approachRatio,
   axisRatio,
+  busyApproach,
   spotLeftNeeded,
   spotMove,
   spotOverlap,
@@ -132,6 +133,7 @@ function solveArchivePhases(s: SpotDesign, set: Settings): SpotSolveResult {
     return {
       key,
       k: key,
+      ...busyApproach(key, moves),
       ...archiveMovement(s, entry, key, moves),
       ped: false,
       overlap: false,
@@ -252,18 +254,11 @@ function phasesOf(
 ): SpotPhase[] {
   const planned = spotPhases(s, moves, left)
     .filter((p) => !(p.ovAxis && withdrawn.includes(p.ovAxis)))
-    .map(
-      (p): SpotPhase => ({
-        ...p,
-        k: p.k || spotPhaseKeyForLine(p),
-        y: spotPhaseY(s, p, moves, left, withdrawn),
-        g: 0,
-        green: 0,
-        disp: 0,
-        time: 0,
-        gMin: 0,
-      }),
-    );
+    .map((p): SpotPhase => {
+      const k = p.k || spotPhaseKeyForLine(p);
+      const y = spotPhaseY(s, p, moves, left, withdrawn);
+      return { ...p, k, ...busyApproach(k, moves), y, g: 0, green: 0, disp: 0, time: 0, gMin: 0 };
+    });
   const busy = planned.filter((p) => p.y > 1e-9);
   // A cycle that somebody has fixed runs also where nothing flows: all phases share it alike.
   const fixed = set.ctrlMode === 'standalone' && set.manualC > planned.length * (set.lost + set.allRed);

@@ -139,6 +139,8 @@ export interface PlannedPhase {
 
 export interface SpotPhase extends PlannedPhase {
   k: string;
+  /** Of a through phase for both approaches of a road: the one with traffic, where the other has none. */
+  busy?: Compass;
   /** Critical flow ratio. */
   y: number;
   /** Effective green, s. */
