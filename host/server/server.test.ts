@@ -265,6 +265,7 @@ describe('the tile cache', () => {
   test.each<[name: string, answer: RequestListener]>([
     ['is missing', (_request, reply) => reply.writeHead(404).end('no tile')],
     ['is empty', (_request, reply) => reply.end()],
+    ['is a page that says why there is none', (_request, reply) => reply.end('\uFEFF\r\n<html>')],
     [
       'breaks off',
       (_request, reply) => reply.writeHead(200, { 'Content-Length': 9 }).write('half', () => reply.destroy()),

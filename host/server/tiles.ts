@@ -39,6 +39,9 @@ function onlineTile(config: Partial<DesktopConfig>, { layer, z, x, y }: Tile): s
   return `${upstreamOrigin(config, UPSTREAMS[layer], host)}/appmaptile?${QUERIES[layer]}&x=${x}&y=${y}&z=${z}`;
 }
 
+/** Proxies answer for the map service with pages; content types don't tell, since relays send pictures as text. */
+const isPage = (body: Buffer): boolean => /^\s*</.test(body.toString());
+
 /** The whole picture, or null when there is none or it arrived in part only. */
 async function fetchTile(config: Partial<DesktopConfig>, tile: Tile): Promise<Buffer | null> {
   const url = onlineTile(config, tile);
@@ -56,7 +59,10 @@ async function fetchTile(config: Partial<DesktopConfig>, tile: Tile): Promise<Bu
       const pieces: Buffer[] = [];
       answer.on('error', () => done(null));
       answer.on('data', (piece: Buffer) => pieces.push(piece));
-      answer.on('end', () => done(pieces.length ? Buffer.concat(pieces) : null));
+      answer.on('end', () => {
+        const body = Buffer.concat(pieces);
+        done(body.length && !isPage(body) ? body : null);
+      });
     });
     upstream.end();
   });
