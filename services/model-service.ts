@@ -12,12 +12,19 @@ export interface Piece {
   finish_reason?: string;
 }
 type Writer = (messages: readonly ChatMessage[]) => AsyncIterable<Piece>;
+interface Question {
+  model: string;
+  messages: ChatMessage[];
+  temperature?: number;
+}
 
 export interface ModelService {
   models: ModelInfo[];
   write: Writer;
+  /** Why it refuses a question, if it does. */
+  refuse: (question: Question) => string | undefined;
   /** What has been asked so far. */
-  asked: { model: string; messages: ChatMessage[] }[];
+  asked: Question[];
   /** How many answers are being written. */
   readonly writing: number;
   /** Points a configuration at this service. */
@@ -52,15 +59,22 @@ export async function startModelService(write: Writer = speak): Promise<ModelSer
     }
     let body = '';
     for await (const piece of request) body += piece;
-    service.asked.push(JSON.parse(body));
+    const question: Question = JSON.parse(body);
+    service.asked.push(question);
+    const message = service.refuse(question);
+    if (message) {
+      reply.writeHead(400).end(JSON.stringify({ error: { message } }));
+      return;
+    }
     open.add(reply);
     reply.on('close', () => open.delete(reply));
-    await stream(reply, service.write(JSON.parse(body).messages));
+    await stream(reply, service.write(question.messages));
   });
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   const service: ModelService = {
     models: [{ id: 'demo-chat', name: '演示模型' }],
     write,
+    refuse: () => undefined,
     asked: [],
     get writing() {
       return open.size;

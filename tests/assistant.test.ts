@@ -225,6 +225,38 @@ test('a model that wants questions and answers to alternate answers each questio
   expect(model.asked[1].messages[1].content).toBe('各条干线怎么样\n\n停\n\n第1问');
 });
 
+test('a model that takes no temperature but its own answers, stops, and writes the text of a report', async ({
+  open,
+  model,
+}) => {
+  const { page } = await open({ config: model.config });
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  model.refuse = ({ temperature }) =>
+    temperature === undefined ? undefined : 'invalid temperature: only 1 is allowed for this model';
+  const author = prompter();
+  model.write = author.write;
+  await ask(page, '早高峰怎么配时');
+  author.say('周期 120 s');
+  await expect.poll(() => text(page)).toBe('周期 120 s');
+  author.say(null);
+  await page.getByRole('button', { name: '发送' }).waitFor();
+  expect(model.asked.map(({ temperature }) => temperature)).toEqual([0.4, undefined]);
+
+  await ask(page, '再短一些');
+  await expect.poll(() => model.writing).toBe(1);
+  await page.getByRole('button', { name: '停止' }).click();
+  await expect.poll(() => text(page)).toBe('已停止。');
+  await expect.poll(() => model.writing).toBe(0);
+
+  const writer = prompter();
+  model.write = writer.write;
+  writer.say('===CH1===\n甲');
+  writer.say(null);
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: '导出 Word' }).click();
+  expect(readFileSync(await (await download).path(), 'utf8')).toContain('由大模型撰写');
+});
+
 test('a question is sent with the figures of what it names, and offline the answer says whose they are', async ({
   open,
   model,

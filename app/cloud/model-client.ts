@@ -71,11 +71,18 @@ async function* chat(
   config: CloudClientConfig,
   { signal, ...asked }: ChatRequest,
 ): AsyncGenerator<ChatChunk> {
-  const request = { method: 'POST', body: JSON.stringify(asked), headers: { Accept: 'text/event-stream' } };
+  const open = (body: object) => {
+    const request = { method: 'POST', body: JSON.stringify(body), headers: { Accept: 'text/event-stream' } };
+    return openRequest(config, 'llm/chat/completions', request, signal);
+  };
   let begun = false;
   let finished = false;
   try {
-    const response = await openRequest(config, 'llm/chat/completions', request, signal);
+    const response = await open(asked).catch((error) => {
+      // Several models that think take no temperature but their own.
+      if (!/temperature/i.test(JSON.stringify(failureOf(error)))) throw error;
+      return open({ ...asked, temperature: undefined });
+    });
     begun = true;
     for await (const event of eventsOf(textOf(response))) {
       if (event === '[DONE]') return;

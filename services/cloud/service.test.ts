@@ -261,11 +261,12 @@ test.each([
 });
 
 describe('the language model', () => {
-  const ask = (signal?: AbortSignal) =>
+  const ask = (signal?: AbortSignal, temperature?: number) =>
     cloud.llm.chat.completions.create({
       model: 'm',
       messages: [{ role: 'user', content: '周期多少？' }],
       stream: true,
+      temperature,
       signal,
     });
 
@@ -311,6 +312,26 @@ describe('the language model', () => {
     control.abort();
     await expect(answer.next()).rejects.toThrow(/abort/i);
     await stopped;
+  });
+
+  test.each([
+    ['temperature', 2],
+    ['max_tokens', 1],
+  ])('refuses %s, and is asked so many times: %i', async (name, count) => {
+    serviceConfig = { modelUpstream: worldUrl };
+    const seen: unknown[] = [];
+    outside = async (request, reply) => {
+      let body = '';
+      for await (const piece of request) body += piece;
+      seen.push(JSON.parse(body).temperature);
+      reply.writeHead(400).end(`{"error":{"message":"invalid ${name}, refusal ${seen.length}"}}`);
+    };
+    const failure = await ask(undefined, 0.4)
+      .next()
+      .catch(({ error }) => error);
+    expect(seen).toEqual([0.4, undefined].slice(0, count));
+    expect(failure.detail).toBe(`invalid ${name}, refusal ${count}`);
+    expect(failure.message).toContain('错误 400');
   });
 
   test.each<[what: string, answer: RequestListener | null, message: string]>([
