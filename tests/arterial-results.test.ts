@@ -457,6 +457,8 @@ test('a line without two junctions says what is missing, and nothing breaks', as
   );
   expect(await page.locator('#cfgSolTable').textContent()).toBe('暂无方案数据');
   expect(await page.locator('#cfgDiagram').textContent()).toBe('请配置干线（≥2 个路口）后点击「最优计算」');
+  await button(page, '导出时距图').click();
+  await expect.poll(() => page.locator('#toastMsg').textContent()).toBe('暂无时距图可导出');
   expect(await page.locator('[data-ai-badge]').first().textContent()).toBe('AI 打分 —');
   await button(page, '最优计算').click();
   expect(await message(page)).toBe('生成方案需要至少 2 个路口');

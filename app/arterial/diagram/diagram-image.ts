@@ -10,7 +10,8 @@ function shownDiagram(): SVGSVGElement | null {
   const ids = isShown(byId('cfgDiagram')) ? ['cfgDiagram', 'diagram'] : ['diagram'];
   // The one of 绿波监控 is only drawn while that tab is open.
   qv.renderDiagram();
-  return ids.map((id) => byId<SVGSVGElement>(id)).find((svg) => svg?.childElementCount) ?? null;
+  // A text alone says what is missing.
+  return ids.map((id) => byId<SVGSVGElement>(id)).find((svg) => svg && svg.childElementCount > 1) ?? null;
 }
 
 const operations = {
