@@ -46,6 +46,13 @@ test('the whole time-space diagram is in sight, and in a higher window the first
   const ended = page.locator('#cfgSolSummary .wave-end');
   await expect.poll(() => ended.innerText()).toMatch(/中断.*中断.*中断/);
   expect(await foot('#cfgDiagram')).toBeGreaterThanOrEqual(0);
+
+  // The reminder says it to the last word.
+  await page.evaluate(() => qv.switchTab('monitor'));
+  const reasons = page.locator('#congestionList small', { hasText: '中断' });
+  await reasons.first().waitFor();
+  const cut = reasons.evaluateAll((all) => all.filter((el) => el.scrollWidth > el.clientWidth).length);
+  expect(await cut).toBe(0);
 });
 
 test('no lamp on the map of 单点优化 covers another one or its seconds', async ({ open }) => {
