@@ -867,3 +867,67 @@ test('who recounts one junction for a peak is led to the plan that runs then, an
   });
   expect(goesOn.join().match(/0\d:\d\d–\d\d:\d\d/g)).toEqual(['00:00–23:59', '07:00–09:00']);
 });
+
+test('who replaces a peak plan by one for longer hours is told how to end the former one, and that does it', async ({
+  open,
+}) => {
+  const { page } = await open({ before });
+  const form = page.locator('#savePlanModal');
+  const question = page.locator('#savePlanReplaceModal');
+  /** Saves the open plan for these hours; tells how the question says that the former one is ended. */
+  const save = async (start: string, end: string, mode: string, cycle?: number, name?: string) => {
+    await page.evaluate(
+      ([start, end, mode, C]) => {
+        qv.switchTab('config');
+        qv.configShowDetail();
+        if (C) qv.onCommonCycleChange(C);
+        Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end, mode });
+      },
+      [start, end, mode, cycle] as const,
+    );
+    await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
+    if (name) await form.getByLabel('方案名称').fill(name);
+    await form.getByRole('button', { name: '确定并保存' }).click();
+    if (!(await question.isVisible())) return undefined;
+    const asked = await question.innerText();
+    await question.getByRole('button', { name: '仍要替换' }).click();
+    return /原方案在其原有时段继续运行；要由新方案取代，请先把「总运行时段」设为 (.+保存一次)，再改回来保存；/.exec(
+      asked,
+    )?.[1];
+  };
+  /** The cycles that the lamps show on a Thursday, then on a Saturday. */
+  const lamps = async () => {
+    const cycles = [];
+    for (const time of ['24T06:45', '24T08:00', '24T18:00', '26T08:00']) {
+      await page.clock.setSystemTime(new Date(`2026-12-${time}+08:00`));
+      cycles.push(await page.evaluate(() => qv.qvLiveCtxNow(qv.qvCurLine().intersections[2])!.C));
+    }
+    return cycles.join(' ');
+  };
+  await save('00:00', '23:59', 'daily', 80, '全天');
+  await save('07:00', '09:00', 'workday', 90, '早高峰');
+  expect(await save('06:30', '09:30', 'workday', 100)).toBe('工作日 07:00–09:00 保存一次');
+  expect(await lamps()).toBe('100 90 80 80');
+  expect(await save('07:00', '09:00', 'workday')).toBeUndefined();
+  expect(await save('06:30', '09:30', 'workday')).toBeUndefined();
+  expect(await lamps()).toBe('100 100 80 80');
+
+  // One that serves both peaks is ended in both.
+  await save('17:00', '19:00', 'workday');
+  expect(await save('06:00', '22:00', 'daily', 110)).toBe(
+    '工作日 06:30–09:30、工作日 17:00–19:00 各保存一次',
+  );
+
+  // Where each junction has hours of its own, there are none to set for all.
+  const own = (start: string, end: string) =>
+    page.evaluate(
+      (hours) => {
+        for (const it of qv.qvCurLine().intersections) it.schedule = { ...hours };
+      },
+      { start, end },
+    );
+  await own('23:00', '23:30');
+  await save('', '', 'daily', 120, '夜间');
+  await own('22:30', '23:59');
+  expect(await save('', '', 'daily', 130)).toBeUndefined();
+});

@@ -3,7 +3,7 @@ import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, LineSchedule, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
-import { hoursByText } from '../schemes/hours-in-words.ts';
+import { hoursByText, momentsOf } from '../schemes/hours-in-words.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
 import { issuesInForce, isTimedAlike, replacedBy } from '../schemes/schemes.ts';
 import {
@@ -23,6 +23,7 @@ import {
   issueFor,
   knownFollowers,
   lacksTime,
+  schemeHours,
   schemeText,
   withoutPlan,
 } from './schedule-issue.ts';
@@ -206,18 +207,33 @@ export function schemesOnceSaved(line: Line): Map<Intersection, TimingScheme[]> 
 }
 
 /**
- * In which hours a saved plan goes on once its line is saved as it stands, in words; nothing where it doesn't, or has the same
- * timing.
+ * In which hours a saved plan goes on once its line is saved as it stands, in words, and how the new one takes its place where it
+ * would run but for that; nothing where it doesn't go on, or has the same timing.
  */
 export function hoursKept(line: Line, plan: SavedPlan): string {
   const { junctions, beside } = plansOf(line, false);
   const others = beside.filter(({ isAlike }) => !isAlike);
   const timing = others.length > 0 && timingOfPlan(line, plan);
-  const its = timing && others.find(({ holders }) => isIssueOf(timing, holders));
-  if (!its) return '';
-  const [{ scheme }] = its.holders;
-  const isCut = junctions.some(
-    ({ present }) => present && qvSchemeSameWindow(scheme, present) && before(present, scheme) < 0,
+  // One plan may have been issued for several peaks.
+  const its = others.flatMap(({ holders }) =>
+    timing && isIssueOf(timing, holders) ? holders[0].scheme : [],
   );
-  return isCut ? '其余时段' : '其原有时段';
+  if (!its.length) return '';
+  const isCut = junctions.some(
+    ({ present }) =>
+      present && its.some((old) => qvSchemeSameWindow(old, present) && before(present, old) < 0),
+  );
+  if (isCut) return '其余时段继续运行';
+  const isIts = ({ issuedAt }: TimingScheme) => its.some((old) => old.issuedAt === issuedAt);
+  const isInTheWay = (old: TimingScheme) =>
+    junctions.some(({ present, others }) => {
+      const left = others.filter((other) => !isIts(other)).concat(present ?? []);
+      const firstAt = (at: Date) => left.filter((scheme) => covers(scheme, at)).sort(before)[0];
+      const moments = present ? momentsOf([old, ...left]) : [];
+      return moments.some((at) => covers(old, at) && firstAt(at) === present);
+    });
+  // Where each junction has hours of its own, there are none to set for all.
+  const hours = its.filter((old) => old.lineName === undefined && isInTheWay(old)).map(schemeHours);
+  const how = `；要由新方案取代，请先把「总运行时段」设为 ${hours.join('、')} ${hours.length > 1 ? '各' : ''}保存一次，再改回来保存`;
+  return `其原有时段继续运行${hours.length ? how : ''}`;
 }

@@ -253,8 +253,8 @@ const operations = {
     if (!pending) return;
     const { back, entry, replaces } = pending;
     const line = qv.qvCurLine();
-    const hours = hoursKept(line, replaces);
-    const goesOn = hours && `原方案在${hours}继续运行；如需其配时信息表，请改名保存。`;
+    const kept = hoursKept(line, replaces);
+    const goesOn = kept && `原方案在${kept}；如需其配时信息表，请改名保存。`;
     qv.qvModal(
       REPLACE_DIALOG,
       '替换确认',
