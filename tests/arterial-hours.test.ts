@@ -931,3 +931,37 @@ test('who replaces a peak plan by one for longer hours is told how to end the fo
   await own('22:30', '23:59');
   expect(await save('', '', 'daily', 130)).toBeUndefined();
 });
+
+test('an arterial that was issued for the whole day is cut to its peaks as the message about its deleted record says', async ({
+  open,
+}) => {
+  const { page } = await open({ before });
+  page.on('dialog', (question) => void question.accept());
+  /** Tells the cycles that the arterial has its junctions run in the morning, at noon and in the evening. */
+  const save = (name: string, start: string, end: string, cycle?: number) =>
+    page.evaluate(
+      ([name, start, end, C]) => {
+        const line = qv.qvCurLine();
+        if (C) qv.onCommonCycleChange(C);
+        Object.assign(qv.qvLineSchedule(line), { start, end });
+        qv.saveCurrentPlanExec(0, name);
+        return ['08:00', '12:00', '18:00'].map((time) => {
+          const { by, C } = qv.qvRunsNow(
+            qv.qvEntryOf(line.intersections[3])!,
+            new Date(`2026-12-24T${time}`),
+          );
+          return by === 'arterial' ? C : 0;
+        });
+      },
+      [name, start, end, cycle] as const,
+    );
+  expect(await save('全天', '00:00', '23:59', 90)).toEqual([90, 90, 90]);
+  await page.evaluate(() => qv.deletePlan(0));
+  expect(await message(page)).toContain(
+    '已下发到路口的时段照常执行，要缩短请把同一方案先按原来、再按新的「总运行时段」各保存一次',
+  );
+  // It may be another plan than the one that was issued.
+  await save('早高峰', '00:00', '23:59', 100);
+  expect(await save('早高峰', '07:00', '09:00')).toEqual([100, 0, 0]);
+  expect(await save('晚高峰', '17:00', '19:00', 110)).toEqual([100, 0, 110]);
+});

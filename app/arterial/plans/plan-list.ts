@@ -290,7 +290,10 @@ const operations = {
     // No other takes its place as the open one.
     if (line && openPlan(line) === plan) line.loadedPlan = plan.id;
     state.savedPlans.splice(index, 1);
-    if (line && qv.qvLineIssues(line)) qv.toastAlso('已下发到路口的时段照常执行');
+    if (line && qv.qvLineIssues(line))
+      qv.toastAlso(
+        '已下发到路口的时段照常执行，要缩短请把同一方案先按原来、再按新的「总运行时段」各保存一次',
+      );
     changed('plans');
     qv.showToast('方案已删除');
     const popup = byId(POPUP);
