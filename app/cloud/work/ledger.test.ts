@@ -171,6 +171,27 @@ test('an edit that has gone with its object stays away when that is made anew, w
   expect(outcome(5)).toMatchObject({ take: [], merge: ['point|1'] });
 });
 
+/** What both sides had before the version here, and that version as an edit that others may not have read. */
+const last = { at: 5, doc: { name: 'a' } };
+const heldSince = (since: number) => ({ held: [{ at: 10, base: last, since }] });
+
+test.each<[what: string, mark: string, before: Partial<Known>, after: Partial<Known>]>([
+  ['what it held when it became one with another is remembered', '', { given: last }, { given: last }],
+  ['an edit that a third machine may still write over is remembered', 'mine', heldSince(30), heldSince(30)],
+  ['an edit that everybody has read by now is forgotten', 'mine', heldSince(30 - 200_000), {}],
+  ['what the version here was made from is forgotten', 'mine', { base: last }, {}],
+])('where somebody has gone on from the version here, %s', (_, mark, before, after) => {
+  const row = { at: 20, deleted: false, doc: { name: 'theirs' }, seen: 10, isTold: true };
+  const { known } = align({
+    here: new Map([['point|1', mark]]),
+    known: new Map([['point|1', { at: 10, mark, there: 5, ...before }]]),
+    rows: new Map([['point|1', row]]),
+    fresh: true,
+    now: 40,
+  });
+  expect(known.get('point|1')).toEqual({ at: 20, mark: '', there: 20, came: row.doc, ...after });
+});
+
 test('an edit that another window has made is merged here, though an earlier one has gone out since the last look', () => {
   const of = (version: Known): Ledger => ({ ...NEW_LEDGER, known: new Map([['point|1', version]]) });
   const here = new Map([['point|1', 'later']]);
