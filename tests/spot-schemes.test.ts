@@ -343,6 +343,37 @@ test('who changes what a junction runs stands in the log, once for each save', a
   ]);
 });
 
+test('who closes a lane for the morning hears which other plans run on as they were, until each is saved', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.spotEnsure().name = '民生路';
+    qv.spotLedgerSave();
+  });
+  await file(page, [160, 210], { schName: '早高峰', schStart: '07:00', schEnd: '09:00' });
+  await file(page, [160, 210], { schName: '晚高峰', schStart: '17:00', schEnd: '19:00' });
+  /** Saves a plan after a change of the lanes from the north; tells what is out of date then. */
+  const save = async (name: string, change?: '−' | '+') => {
+    await row(page, name).click();
+    await page.evaluate((change) => {
+      if (change === '−') qv.spotDelLane('N', 2);
+      if (change === '+') qv.spotAddLane('N');
+      if (change === '+') qv.spotSetLaneType('N', 2, 'right');
+    }, change);
+    await page.getByRole('button', { name: '保存该时段' }).click();
+    const told = await page.locator('#toastMsg').textContent();
+    expect(told).toContain(`已保存时段方案：${name}`);
+    return /；(.*)配时已过期，编辑并保存后更新/.exec(told!)?.[1];
+  };
+  expect(await save('早高峰', '−')).toBe('1 个时段和「单点全天方案」');
+  expect(await save('晚高峰')).toBe('「单点全天方案」');
+  expect(await save('单点全天方案')).toBeUndefined();
+  // What is closed for one and opened again for another leaves the rest of the day as it was timed.
+  expect(await save('晚高峰', '−')).toBe('1 个时段和「单点全天方案」');
+  expect(await save('早高峰', '+')).toBe('1 个时段');
+});
+
 test('a plan takes traffic along that stands nowhere else only after a question', async ({ open }) => {
   const { page } = await open();
   await page.evaluate(() => {

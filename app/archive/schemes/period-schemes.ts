@@ -1,7 +1,7 @@
 /** Schemes that follow from the rest of an entry: one for each named period, and one for the whole day. */
 
 import { spotHcm } from '../../core/junction/delay.ts';
-import { withoutArterial } from '../../core/junction/design.ts';
+import { defaultSatFlow, withoutArterial } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -12,11 +12,13 @@ import { num, sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
+import { commonTiming } from '../periods/common-timing.ts';
 import { coverageOf } from '../periods/coverage.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
-import { archManualScheme, archSchemeKey } from './running.ts';
+import { momentsOf } from './hours-in-words.ts';
+import { archManualScheme, archSchemeKey, planAt } from './running.ts';
 import { issueTime, ownScheme, planText, qvPeriodWindow, schemeSnapshot } from './schemes.ts';
 import { dayRank, hoursOf, isForDates } from './windows.ts';
 
@@ -152,10 +154,21 @@ export function isOutdated(entry: ArchiveEntry, scheme: TimingScheme): boolean {
   return !!entry.periods?.some((period) => period.outdated && isIt(planOfPeriod(entry, period)));
 }
 
-/** What a save has to say of the other periods. */
+/** Whether the plan of the junction's own design was timed for other lanes, and runs when no period does, or is pinned. */
+function isOwnOutdated(entry: ArchiveEntry): boolean {
+  const { plan, schemes = [] } = entry;
+  const own = schemes.find(isOwnScheme);
+  const lanesOf = (design: SpotDesign) => commonTiming(design, defaultSatFlow(design));
+  if (!plan || !own?.snapshot || same(lanesOf(own.snapshot), lanesOf(plan))) return false;
+  const runs = (at: Date) => planAt({ schemes }, null, at).scheme === own;
+  return archManualScheme(entry) === own || momentsOf(schemes).some(runs);
+}
+
+/** What a save has to say of the junction's other plans. */
 export function outdatedNote(entry: ArchiveEntry): string {
   const count = entry.schemes?.filter((scheme) => isOutdated(entry, scheme)).length;
-  return count ? `${count} 个时段配时已过期，编辑并保存后更新` : '';
+  const which = [count && `${count} 个时段`, isOwnOutdated(entry) && '「单点全天方案」'].filter(Boolean);
+  return which.length ? `${which.join('和')}配时已过期，编辑并保存后更新` : '';
 }
 
 /** Lets a scheme run when its period says so. True when that is another time than before. */

@@ -5,6 +5,7 @@ import { setMovementFlow } from '../periods/flows.ts';
 import { archPeriodAutoPhases } from '../periods/period-phases.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { editPeriod, savePeriods } from '../sync/period-write-back.ts';
+import { outdatedNote } from './period-schemes.ts';
 import { planAt } from './running.ts';
 import { archiveLatestScheme, archiveSchemePush, isBeside, ownScheme, qvPeriodWindow } from './schemes.ts';
 import {
@@ -49,6 +50,40 @@ test('the plan saved last runs, also where the one before it comes from a machin
   entry.schemes!.push(ownScheme(entry, 4, qvPeriodWindow()));
   expect(planAt(entry, null).name).toBe('单点全天方案');
 });
+
+test.each<[string, plans: TimingScheme[], isNamed: boolean, pinned?: string]>([
+  ['a peak', [{ start: '07:00', end: '09:00' }], true],
+  ['workdays', [{ start: '00:00', end: '23:59', days: 'workday' }], true],
+  [
+    'day and night',
+    [
+      { start: '06:00', end: '22:00' },
+      { start: '22:00', end: '06:00' },
+    ],
+    false,
+  ],
+  [
+    'day and night, while it is pinned',
+    [
+      { start: '06:00', end: '22:00' },
+      { start: '22:00', end: '06:00' },
+    ],
+    true,
+    '1',
+  ],
+  ['a later plan for the whole day', [{ start: '00:00', end: '23:59', issuedAt: 2e12 }], false],
+])(
+  'the plan of the own design, timed for other lanes, is out of date where it runs: beside %s',
+  (_name, plans, isNamed, key) => {
+    const entry: ArchiveEntry = { id: 'SL1', name: '东门路口', C: 100, plan: spotDefault() };
+    const own = { ...ownScheme(entry, 2, qvPeriodWindow(), undefined, 1e12), id: '1' };
+    entry.schemes = [own, ...plans.map((plan) => scheme('早高峰', { C: 90, ...plan }))];
+    if (key) entry.manualScheme = { key } as ArchiveEntry['manualScheme'];
+    expect(outdatedNote(entry)).toBe('');
+    entry.plan!.arms.N.lanes.pop();
+    expect(outdatedNote(entry)).toBe(isNamed ? '「单点全天方案」配时已过期，编辑并保存后更新' : '');
+  },
+);
 
 test('a save replaces the save before it', () => {
   const entry = {
