@@ -188,9 +188,33 @@ const TEXTS = [
 const texts = html`<div class="texts">${TEXTS.map(([cls, sample, use]) => html`<span class="${cls}">${sample}</span><span class="hint">${use}</span>`)}</div>`;
 
 const ROLES = [
-  ...['page', 'panel', 'sunk', 'float', 'line', 'edge', 'ink', 'ink-2', 'ink-3', 'brand', 'brand-text'],
-  ...['tint', 'ok', 'warn', 'todo', 'bad', 'up', 'down', 'lamp-green', 'lamp-yellow', 'lamp-red', 'spot'],
-  ...['grade-1', 'grade-2', 'grade-3', 'grade-4', 'grade-5'],
+  'page',
+  'panel',
+  'sunk',
+  'float',
+  'line',
+  'edge',
+  'ink',
+  'ink-2',
+  'ink-3',
+  'brand',
+  'brand-text',
+  'tint',
+  'ok',
+  'warn',
+  'todo',
+  'bad',
+  'up',
+  'down',
+  'lamp-green',
+  'lamp-yellow',
+  'lamp-red',
+  'spot',
+  'grade-1',
+  'grade-2',
+  'grade-3',
+  'grade-4',
+  'grade-5',
 ];
 const colours = html`<div class="colours">${ROLES.map((role) => html`<span><i style="background:var(--${role})"></i>${role}</span>`)}</div>`;
 

@@ -24,7 +24,11 @@ async function test(name, args, how) {
   const succeeded = await run(
     ['vitest'],
     [
-      ...['run', '--passWithNoTests', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
+      'run',
+      '--passWithNoTests',
+      '--reporter=default',
+      '--reporter=json',
+      `--outputFile.json=${report}`,
       ...args,
     ],
     how,

@@ -35,11 +35,11 @@ export { standAtGate } from './gate/gate.ts';
 
 export function install(): void {
   for (const part of [
-    ...[disk, store, rights, signIn, regionLock, netPlace, log],
-    ...[contact, userBar, loginDialog, passwordChange, email, guestBar, guestLock, gate],
-    ...[console, accountDialog, users, selection, organisations, members],
-    ...[permissions, regions, initialPassword, logPane],
-  ])
+    [disk, store, rights, signIn, regionLock, netPlace, log],
+    [contact, userBar, loginDialog, passwordChange, email, guestBar, guestLock, gate],
+    [console, accountDialog, users, selection, organisations, members],
+    [permissions, regions, initialPassword, logPane],
+  ].flat())
     part.install();
 }
 

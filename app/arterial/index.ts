@@ -35,14 +35,14 @@ import * as wizard from './wizard/wizard.ts';
 
 export function install(): void {
   for (const part of [
-    ...[directions, parameters, chat, lineSchedule, viewSwitch],
-    ...[lineTree, lineCity, lineRename, lineEditor, lineSettings, junctionEdit, phaseEdit],
-    ...[phaseTable, schematic, configMap, measure, pointAdd, pointMove],
-    ...[routeMap, naming, wizard],
-    ...[diagram, diagramImage, aiScore, resultPanels, phaseGrid, optimisedList],
-    ...[optimise, overlapChoice],
-    ...[planSave, planList, timingSheet],
-  ]) {
+    [directions, parameters, chat, lineSchedule, viewSwitch],
+    [lineTree, lineCity, lineRename, lineEditor, lineSettings, junctionEdit, phaseEdit],
+    [phaseTable, schematic, configMap, measure, pointAdd, pointMove],
+    [routeMap, naming, wizard],
+    [diagram, diagramImage, aiScore, resultPanels, phaseGrid, optimisedList],
+    [optimise, overlapChoice],
+    [planSave, planList, timingSheet],
+  ].flat()) {
     part.install();
   }
 }

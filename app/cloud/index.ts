@@ -9,8 +9,8 @@ import * as dataSync from './work/data-sync.ts';
 
 export function install(): void {
   for (const part of [
-    ...[connection, publicClient, accounts],
-    ...[dataSync, visibility, sharedPanel, dataCentre],
-  ])
+    [connection, publicClient, accounts],
+    [dataSync, visibility, sharedPanel, dataCentre],
+  ].flat())
     part.install();
 }

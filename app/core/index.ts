@@ -24,8 +24,8 @@ declare module './kit/registry.ts' {
 export function install(): void {
   define({ state, page });
   for (const part of [
-    ...[texts, engine, phaseIcon, phasePictogram, phaseBar, phaseFigures],
-    ...[lineNames, lineSolution, lines, persistence, configFile],
-  ])
+    [texts, engine, phaseIcon, phasePictogram, phaseBar, phaseFigures],
+    [lineNames, lineSolution, lines, persistence, configFile],
+  ].flat())
     part.install();
 }

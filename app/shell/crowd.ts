@@ -91,8 +91,10 @@ function crowdOf(map: LeafletMap): Crowd {
   function sight(): (member: Member) => boolean {
     const bounds = map.getBounds().pad(0.15);
     const [south, west, north, east] = [
-      ...[bounds.getSouth(), bounds.getWest()],
-      ...[bounds.getNorth(), bounds.getEast()],
+      bounds.getSouth(),
+      bounds.getWest(),
+      bounds.getNorth(),
+      bounds.getEast(),
     ];
     return (member) => {
       const [lat, lng] = member.at;

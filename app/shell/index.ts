@@ -30,12 +30,12 @@ import * as update from './update.ts';
 
 export function install(): void {
   for (const part of [
-    ...[dialogs, overlays, tooltips, theme, unsaved, leftDesign, lostLine, storageNotice],
-    ...[maps, mapService, traffic],
-    ...[cityView, cityScope, citySwitch, districtView, cityPicker],
-    ...[longList, orgTree, spotTree, help, hostMenu],
-    ...[update, boot],
-  ]) {
+    [dialogs, overlays, tooltips, theme, unsaved, leftDesign, lostLine, storageNotice],
+    [maps, mapService, traffic],
+    [cityView, cityScope, citySwitch, districtView, cityPicker],
+    [longList, orgTree, spotTree, help, hostMenu],
+    [update, boot],
+  ].flat()) {
     part.install();
   }
 }

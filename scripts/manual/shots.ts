@@ -26,7 +26,12 @@ const org = (id: string, name: string, parentId: string | null): Org => ({ id, n
 const orgs = [org('o1', '市交警支队', null), org('o2', '城东大队', 'o1'), org('o3', '城西大队', 'o1')];
 
 const user = (id: string, username: string, orgId: string, edits: string[], admin = false): UserAccount => ({
-  ...{ id, username, orgId, active: true, salt: id, pwdHash: qvHashPwd(PASSWORD, id) },
+  id,
+  username,
+  orgId,
+  active: true,
+  salt: id,
+  pwdHash: qvHashPwd(PASSWORD, id),
   role: admin ? 'admin' : 'user',
   pages: ['all'],
   editPages: edits,
@@ -145,7 +150,8 @@ export async function takeShots(appDir: string, to: string): Promise<void> {
   const [map, model] = await Promise.all([startMapService(), startModelService()]);
   const config = { ...DEFAULT_CONFIG, ...map.config, ...model.config };
   const server = await createDesktopServer({
-    ...{ appDir, userDataDir },
+    appDir,
+    userDataDir,
     getAmapKey: () => config.amapKey,
     getConfig: () => config,
   });
@@ -160,7 +166,10 @@ export async function takeShots(appDir: string, to: string): Promise<void> {
       quilvane_v2_platform: JSON.stringify({ users, orgs }),
     }).map(([name, value]) => ({ name, value }));
     const context = await browser.newContext({
-      ...{ viewport: SIZE, locale: 'zh-CN', timezoneId: 'Asia/Shanghai', reducedMotion: 'reduce' },
+      viewport: SIZE,
+      locale: 'zh-CN',
+      timezoneId: 'Asia/Shanghai',
+      reducedMotion: 'reduce',
       storageState: { cookies: [], origins: [{ origin, localStorage }] },
     });
     await context.route(

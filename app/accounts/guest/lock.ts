@@ -28,17 +28,47 @@ const QV_GUEST_EDIT_SEL = [
 
 /** Whatever lies in these is for looking around. */
 const QV_GUEST_VIEW_SEL = [
-  ...['#qvGate', '#qvUserBar', '#qvGuestBar', '#qvGuestContactBox', '#qvHelpModal'],
-  ...['.qv-gate', '.qv-userbar', '.qv-guest-bar', '.qv-guest-contact', '.tab-bar', '.qv-tabbar'],
-  ...['.leaflet-container', '.qv-modal-x', '.qv-help-sec', '.cfg-back-btn', '.qv-gb-btn', '.qv-gb-contact'],
-  ...['.qv-legend', '.qv-ov-chip', '.qv-mon-legend'],
+  '#qvGate',
+  '#qvUserBar',
+  '#qvGuestBar',
+  '#qvGuestContactBox',
+  '#qvHelpModal',
+  '.qv-gate',
+  '.qv-userbar',
+  '.qv-guest-bar',
+  '.qv-guest-contact',
+  '.tab-bar',
+  '.qv-tabbar',
+  '.leaflet-container',
+  '.qv-modal-x',
+  '.qv-help-sec',
+  '.cfg-back-btn',
+  '.qv-gb-btn',
+  '.qv-gb-contact',
+  '.qv-legend',
+  '.qv-ov-chip',
+  '.qv-mon-legend',
 ].join(', ');
 
 /** Parts of operations' names: a control that calls one of them is free wherever it lies. */
 const BROWSING = [
-  ...['qvCloseModal', 'switchTab', 'configBackToMap', 'openLineDetail', 'qvOpenHelp', 'qvGateHelp'],
-  ...['qvToggleGuestContact', 'qvOpenLogin', 'qvOpenManual', 'qvMonOv', 'qvOpenApply', 'qvLogout', 'qvGuest'],
-  ...['closeModals', 'qvCloseAll', 'configShowDetail', 'openItPhaseDetail'],
+  'qvCloseModal',
+  'switchTab',
+  'configBackToMap',
+  'openLineDetail',
+  'qvOpenHelp',
+  'qvGateHelp',
+  'qvToggleGuestContact',
+  'qvOpenLogin',
+  'qvOpenManual',
+  'qvMonOv',
+  'qvOpenApply',
+  'qvLogout',
+  'qvGuest',
+  'closeModals',
+  'qvCloseAll',
+  'configShowDetail',
+  'openItPhaseDetail',
 ];
 
 const HINT_PAUSE_MS = 2500;

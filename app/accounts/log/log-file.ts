@@ -18,8 +18,15 @@ interface Labels {
 /** The newest entry first, as on the screen. The mark at its start tells the programs that it is UTF-8. */
 export function logFile(entries: readonly AuditEntry[], labels: Labels): string {
   const rows = entries.map(({ at, user, name, role, net, cat, act, detail, page }) => [
-    ...[at, user, name, labels.role(role), labels.place(net)],
-    ...[cat, act, detail, labels.page(page)],
+    at,
+    user,
+    name,
+    labels.role(role),
+    labels.place(net),
+    cat,
+    act,
+    detail,
+    labels.page(page),
   ]);
   return `\ufeff${[HEADS, ...rows].map((row) => row.map((text) => field(String(text ?? ''))).join()).join('\r\n')}\r\n`;
 }

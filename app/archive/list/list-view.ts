@@ -22,14 +22,17 @@ function buttonsOf(entry: ArchiveEntry): RowButton[] {
   const open: RowButton = { label: '查看', op: 'archiveOpenDetail' };
   const optimise: RowButton = { label: '去优化', op: 'archiveGoOptimize', look: 'secondary' };
   if (isForeign(entry)) {
-    const adopt = {
+    const adopt: RowButton = {
       label: '另存为我的',
       op: 'qvAdoptSharedUI',
       title: '存为本人档案，之后可自由编辑并自动上云',
     };
     const left: RowButton = { label: '取消共享', op: 'qvEndLeftShare', title: '已删除的账号仍在共享该路口' };
     return [
-      ...[open, adopt as RowButton, optimise, ...(qv.qvDataSync.isLeftShared(entry) ? [left] : [])],
+      open,
+      adopt,
+      optimise,
+      ...(qv.qvDataSync.isLeftShared(entry) ? [left] : []),
       { label: '不看', op: 'archiveDelete', look: 'text danger' },
     ];
   }

@@ -10,8 +10,24 @@ import { archSchemeKey } from './running.ts';
 
 /** What loading a scheme copies into the design. */
 export const SPOT_SCHEME_LOAD_KEYS = [
-  ...(['type', 'mode', 'algo', 'k', 'allowOverlap', 'ctrlMode', 'yellow', 'allRed', 'lost', 'phf'] as const),
-  ...(['satFlow', 'leftTh', 'manualC', 'waitArea', 'median', 'chanIsle', 'arms', 'carms'] as const),
+  'type',
+  'mode',
+  'algo',
+  'k',
+  'allowOverlap',
+  'ctrlMode',
+  'yellow',
+  'allRed',
+  'lost',
+  'phf',
+  'satFlow',
+  'leftTh',
+  'manualC',
+  'waitArea',
+  'median',
+  'chanIsle',
+  'arms',
+  'carms',
   '__archCustomPhases',
 ] satisfies (keyof SpotDesign)[];
 

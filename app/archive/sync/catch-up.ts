@@ -140,7 +140,9 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
       // All junctions of a plan count from one moment.
       ...(linePhases && { linePhases: completeRecord({ ...record, base: linePhases.base }, null) }),
       snapshot: entry.plan ? schemeSnapshot(entry.plan) : null,
-      ...{ C: record.C, phaseCount, plan: planText(record.C, phaseCount) },
+      C: record.C,
+      phaseCount,
+      plan: planText(record.C, phaseCount),
     };
     issueTo(entry, own, staying);
   }

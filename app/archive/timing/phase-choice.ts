@@ -5,7 +5,12 @@ import { spotPhaseArrowsFull } from '../../core/phases/phase-icon.ts';
 
 /** Both directions of an axis first, then single approaches; those that mix through and left are not offered. */
 const ORDER = [
-  ...['ew_str', 'ew_perm', 'ew_left', 'ns_str', 'ns_perm', 'ns_left'],
+  'ew_str',
+  'ew_perm',
+  'ew_left',
+  'ns_str',
+  'ns_perm',
+  'ns_left',
   ...['thru', 'str', 'left'].flatMap((kind) => ['e', 'w', 's', 'n'].map((side) => `${side}_${kind}`)),
 ];
 export const PHASE_CHOICES = ORDER.flatMap((key) => PHASE_TYPES.filter(({ k }) => k === key));

@@ -62,7 +62,12 @@ type Side = 'mine' | 'theirs';
 const LAYOUT = ['type', 'mode', 'arms', 'carms'];
 /** Times that somebody gave are those of certain phases, which follow from the lanes. */
 const GIVEN_TIMES = [
-  ...['manualC', '__manualGreen', '__greensProposed', '__archCustomPhases', 'phases', 'C'],
+  'manualC',
+  '__manualGreen',
+  '__greensProposed',
+  '__archCustomPhases',
+  'phases',
+  'C',
 ] as const;
 const PLACE = ['lat', 'lng', 'roughLL'];
 /** The entry, or the arterial, has it. */
@@ -73,7 +78,8 @@ const approaches = (design: SpotDesign | undefined): string[] =>
 
 /** What phases a design can have. */
 const released = (design: SpotDesign): unknown => [
-  ...[design.type, design.mode],
+  design.type,
+  design.mode,
   archPeriodArmList(design).map(({ arm }) => arm.lanes.map(({ t, ltMode, ltBan }) => [t, ltMode, ltBan])),
 ];
 

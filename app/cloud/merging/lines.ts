@@ -20,7 +20,13 @@ import { knowAgain, measureMoved, uniteJunctions, wayBetween } from './junction-
 
 /** The phases of a junction, and the overlap that was chosen for them. */
 const PHASES = [
-  ...['phases', 'typed', 'phaseMode', 'overlap', 'overlapTouched', 'overlapChoice', 'overlapArrangement'],
+  'phases',
+  'typed',
+  'phaseMode',
+  'overlap',
+  'overlapTouched',
+  'overlapChoice',
+  'overlapArrangement',
   'greenTime',
 ] as const;
 const PLACE = ['lat', 'lng', 'unplaced'];
@@ -32,7 +38,10 @@ const WAYS = ['distance', 'outSpeed', 'inSpeed'] as const;
 const setPhases = (it: Intersection): unknown => [
   enteredPhases(it),
   it.typed,
-  ...[it.phaseMode ?? 'system', !!it.overlap, !!it.overlapTouched, it.overlapChoice],
+  it.phaseMode ?? 'system',
+  !!it.overlap,
+  !!it.overlapTouched,
+  it.overlapChoice,
 ];
 
 /** Every new junction gets them, also one that was laid again: nobody has set them. */
@@ -159,8 +168,13 @@ export function mergeLine(versions: Sides<Line>): Line {
       ['cycleMin', 'cycleMax'],
     ],
     apart: [
-      ...[...HISTORY, 'intersections', 'savedAt', '__phaseOrderBackup', 'commonCycle'],
-      ...[...DIRECTIONS, ...SOLVED],
+      ...HISTORY,
+      'intersections',
+      'savedAt',
+      '__phaseOrderBackup',
+      'commonCycle',
+      ...DIRECTIONS,
+      ...SOLVED,
     ],
   });
   const listsOf = () => within(sides, (line) => line.intersections);

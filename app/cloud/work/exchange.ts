@@ -289,7 +289,9 @@ export async function sendOut(
   const here = work.note();
   const heads = headsOf(work, cache, owner);
   const { send, ledger } = meet(work.ledger, here, heads, {
-    ...{ now: serviceTime(), fresh: true, formerOf: work.formerOf },
+    now: serviceTime(),
+    fresh: true,
+    formerOf: work.formerOf,
   });
   work.ledger = ledger;
   const isOwner = () => work.ledger.owner?.id === owner.id;

@@ -124,7 +124,9 @@ function unsent({ owner, known }: Ledger, docOf: DocumentOf): Waiting[] {
   return [...known]
     .filter(([, version]) => isPending(version))
     .map(([key, { mark, isFirst: _, came: __, held: ___, base, ...version }]) => ({
-      ...{ of: owner, key, doc: mark ? docOf(key) : null },
+      of: owner,
+      key,
+      doc: mark ? docOf(key) : null,
       ...version,
       // Whosever that was: from now on the edit is the account's own.
       ...(base && { base: { ...base, at: base.at || UNKNOWN_TIME } }),
@@ -240,7 +242,9 @@ export function latestOf(
   if (!fresh && there >= (row?.at ?? 0)) {
     const last = known ?? (at > there ? former : undefined);
     return {
-      ...{ at, deleted: !doc, there },
+      at,
+      deleted: !doc,
+      there,
       ...(doc && { doc }),
       ...(last && { base: last }),
       ...(sent && { sent }),
@@ -257,7 +261,9 @@ export function latestOf(
   if (at <= (row?.at ?? 0)) return row;
   const last = former ?? version.base;
   return {
-    ...{ at, deleted: !doc, there: row?.at ?? 0 },
+    at,
+    deleted: !doc,
+    there: row?.at ?? 0,
     ...(doc && { doc }),
     ...(last && { base: last }),
     ...(given && { given }),

@@ -22,11 +22,25 @@ import {
 } from './spot.ts';
 
 const SHAPES: readonly unknown[] = [
-  ...(['cross', 'T_east', 'T_west', 'T_south', 'T_north', 'custom', 'ring'] satisfies SpotShape[]),
-];
+  'cross',
+  'T_east',
+  'T_west',
+  'T_south',
+  'T_north',
+  'custom',
+  'ring',
+] satisfies SpotShape[];
 const LANES: readonly unknown[] = [
-  ...(['left', 'leftU', 'straight', 'right', 'sl', 'sr', 'lr', 'usturn', 'variable'] satisfies LaneType[]),
-];
+  'left',
+  'leftU',
+  'straight',
+  'right',
+  'sl',
+  'sr',
+  'lr',
+  'usturn',
+  'variable',
+] satisfies LaneType[];
 
 const TIMING: Fields<PeriodTiming> = {
   yellow: LIMITS.seconds,
@@ -199,7 +213,13 @@ const CLOSED: Record<string, string> = { T_east: 'W', T_west: 'E', T_south: 'N',
 
 /** Fields that hold null when there is nothing. */
 const EMPTY = new Set([
-  ...['lat', 'lng', 'src', 'linePhases', 'lineTimeMap', '__manualGreen', '__archCustomPhases'],
+  'lat',
+  'lng',
+  'src',
+  'linePhases',
+  'lineTimeMap',
+  '__manualGreen',
+  '__archCustomPhases',
 ]);
 
 const PHASE: Fields<StoredPhase> = {

@@ -39,7 +39,13 @@ const factsOf = ({ name, intersections }: Line): string =>
   JSON.stringify([
     name,
     intersections.map((it) => [
-      ...[it.name, it.distance, it.roadWidth, it.outSpeed, it.inSpeed, it.lat, it.lng],
+      it.name,
+      it.distance,
+      it.roadWidth,
+      it.outSpeed,
+      it.inSpeed,
+      it.lat,
+      it.lng,
       ...enteredPhases(it).map((p) => [p.k, p.coord, p.time]),
     ]),
   ]);

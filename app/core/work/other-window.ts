@@ -26,8 +26,9 @@ type Loose = Record<string, unknown>;
 /** What a save of a design keeps beside its approaches. */
 const FIELDS = [
   ...SPOT_FIELDS.filter((name) => name !== 'arms'),
-  ...(['__manualGreen', 'lineTimeMap'] as const),
-];
+  '__manualGreen',
+  'lineTimeMap',
+] satisfies (keyof SpotDesign)[];
 
 const sound = (list: ListName, record: Loose): object | undefined =>
   readWork({ [list]: [record] })[list]?.[0];

@@ -1,11 +1,30 @@
 /** What the user can change of a design, and how it was when the design was last saved or opened. */
 import type { SpotDesign } from '../model/spot.ts';
 
+/** Stored signatures hold them in this order. */
 export const SPOT_FIELDS = [
-  ...(['name', 'type', 'mode', 'algo', 'k', 'allowOverlap', 'yellow', 'allRed', 'lost', 'phf'] as const),
-  ...(['satFlow', 'leftTh', 'manualC', 'waitArea', 'median', 'chanIsle', 'arms', 'carms'] as const),
-  ...(['sub', 'lat', 'lng'] as const),
-];
+  'name',
+  'type',
+  'mode',
+  'algo',
+  'k',
+  'allowOverlap',
+  'yellow',
+  'allRed',
+  'lost',
+  'phf',
+  'satFlow',
+  'leftTh',
+  'manualC',
+  'waitArea',
+  'median',
+  'chanIsle',
+  'arms',
+  'carms',
+  'sub',
+  'lat',
+  'lng',
+] satisfies (keyof SpotDesign)[];
 
 /** What the signature calls by another name. */
 export interface Signed {

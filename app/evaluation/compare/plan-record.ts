@@ -37,13 +37,24 @@ export function recordRow({ name, C, offsetShown, phases, ...windows }: RecordSo
 }
 
 const cells = ({ name, C, offset, up, dn, phases }: RecordRow, i: number): Cell[] => [
-  ...[i + 1, name, C, offset, up, dn],
+  i + 1,
+  name,
+  C,
+  offset,
+  up,
+  dn,
   phases || '—',
 ];
 
 /** `green` names the coordinated greens, `cycle` the cycles. */
 const headOf = (first: string, cycle: string, green: string): string[] => [
-  ...[first, '路口', `${cycle}(s)`, '相位差(s)', `${green}-上行(s)`, `${green}-下行(s)`, '相位构成'],
+  first,
+  '路口',
+  `${cycle}(s)`,
+  '相位差(s)',
+  `${green}-上行(s)`,
+  `${green}-下行(s)`,
+  '相位构成',
 ];
 
 export function recordTable(rows: readonly RecordRow[], cycle: string): Markup {

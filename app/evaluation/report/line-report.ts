@@ -164,14 +164,14 @@ export function lineReportData(
     rows: line.intersections.map((it, i) => {
       const [was, is] = [base.rows[i], plan.rows[i]];
       return [
-        ...[
-          String(i + 1),
-          junctionName(it, i),
-          whole(was.C),
-          whole(was.offset),
-          whole(longestGreen(was, 'up')),
-        ],
-        ...[whole(plan.C), whole(is.offsetShown), whole(longestGreen(is, 'up'))],
+        String(i + 1),
+        junctionName(it, i),
+        whole(was.C),
+        whole(was.offset),
+        whole(longestGreen(was, 'up')),
+        whole(plan.C),
+        whole(is.offsetShown),
+        whole(longestGreen(is, 'up')),
       ];
     }),
     kpiRows: figures.map(kpiRow),

@@ -41,11 +41,15 @@ const CHAPTERS = [
   '三、优化前后效果对比',
   '四、后续追踪与建议',
 ];
-const SUMMARY = [
-  ...['序号', '干线名称', '路口数', '里程(km)', '公共周期(s)', '协调方向', '上行带宽(s)', '下行带宽(s)'],
-];
 const TIMING = [
-  ...['#', '路口', '现状周期', '现状相位差', '现状协调绿灯', '优化周期', '优化相位差', '优化协调绿灯'],
+  '#',
+  '路口',
+  '现状周期',
+  '现状相位差',
+  '现状协调绿灯',
+  '优化周期',
+  '优化相位差',
+  '优化协调绿灯',
 ];
 /** In twentieths of a point; names have the most room. */
 const WIDTHS = { eight: [660, 1886, 1080, 1080, 1080, 1080, 1080, 1080], four: [3026, 1900, 1900, 2200] };
@@ -69,6 +73,19 @@ function direction({ sol }: LineReportData): string {
   const mode = coordinatedMode(sol);
   return qv.qvDirText(mode) + (ONLY[mode] ?? '');
 }
+
+/** What stands under a heading, for each arterial. */
+type Column = readonly [heading: string, cell: (data: LineReportData, k: number) => string | number];
+const SUMMARY: readonly Column[] = [
+  ['序号', (_, k) => k + 1],
+  ['干线名称', lineName],
+  ['路口数', ({ l }) => l.intersections.length],
+  ['里程(km)', km],
+  ['公共周期(s)', ({ sol }) => Math.round(sol.C)],
+  ['协调方向', direction],
+  ['上行带宽(s)', ({ bwO }) => bandText(bwO.up)],
+  ['下行带宽(s)', ({ bwO }) => bandText(bwO.dn)],
+];
 
 async function addPicture(doc: Builder, svg: string, caption: string, failure: string): Promise<void> {
   try {
@@ -96,11 +113,9 @@ function addCover(doc: Builder, lines: readonly Line[]): void {
 
 function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
   doc.addHeading('1.1 干线总体情况', 2);
-  const rows = lines.map((data, k) => [
-    ...[k + 1, lineName(data, k), data.l.intersections.length, km(data), Math.round(data.sol.C)],
-    ...[direction(data), bandText(data.bwO.up), bandText(data.bwO.dn)],
-  ]);
-  doc.addTable(SUMMARY, rows, { widths: WIDTHS.eight });
+  const headings = SUMMARY.map(([heading]) => heading);
+  const rows = lines.map((data, k) => SUMMARY.map(([, cell]) => cell(data, k)));
+  doc.addTable(headings, rows, { widths: WIDTHS.eight });
   lines.forEach((data, k) => {
     doc.addHeading(`1.${k + 2} ${lineName(data, k)}`, 2);
     const runs = hoursOfPlans(data.l);

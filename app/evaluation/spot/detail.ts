@@ -74,23 +74,25 @@ function keyFigures(hcm: HcmResult, los: string, missing: string): Markup {
   )}${tile('信号周期 C（s）', timed(String(C)))}${tile('平均饱和度 v/c（按流量加权）', satAvg?.toFixed(2), loadTone(satAvg ?? 0))}${tile('关键流向饱和度 v/c', maxX?.toFixed(2), criticalTone(maxX ?? 0))}${tile('平均停车次数（次/pcu）', timed(stops.toFixed(2)))}${tile('最大排队长度（m · 估算）', timed(String(Math.round(queueMax))))}`;
 }
 
-const HEAD = [
-  ...['流量(pcu/h)', '通行能力(pcu/h)', '饱和度 v/c', '有效绿灯(s)'],
-  ...['控制延误(s/pcu)', '服务水平', '停车次数(次/pcu)', '排队长度(m)'],
+type Judged = Pick<HcmApproach, 'v' | 'x' | 'd' | 'st' | 'q'>;
+type Cell = string | number | Markup;
+/** What stands under a heading, for an approach or one of its movements (`moved`). */
+type Column = readonly [heading: string, cell: (judged: Judged, moved?: HcmMovement) => Cell];
+
+const whole = (n: number | undefined): Cell => (n === undefined ? '—' : Math.round(n));
+const COLUMNS: readonly Column[] = [
+  ['流量(pcu/h)', ({ v }) => Math.round(v)],
+  ['通行能力(pcu/h)', (_, moved) => whole(moved?.c)],
+  ['饱和度 v/c', ({ x }) => (Number.isFinite(x) ? x.toFixed(2) : '—')],
+  ['有效绿灯(s)', (_, moved) => whole(moved?.ge)],
+  ['控制延误(s/pcu)', ({ d }) => d.toFixed(1)],
+  ['服务水平', ({ d, x }) => losBadge(qv.qvLosOf(d, x))],
+  ['停车次数(次/pcu)', ({ st }) => st.toFixed(2)],
+  ['排队长度(m)', ({ q }) => Math.round(q)],
 ];
 
-function flowRow(
-  name: Markup,
-  { v, x, d, st, q }: Pick<HcmApproach, 'v' | 'x' | 'd' | 'st' | 'q'>,
-  moved?: HcmMovement,
-): Markup {
-  const whole = (n: number | undefined) => (n === undefined ? '—' : Math.round(n));
-  const cells = [
-    ...[Math.round(v), whole(moved?.c), Number.isFinite(x) ? x.toFixed(2) : '—', whole(moved?.ge)],
-    ...[d.toFixed(1), losBadge(qv.qvLosOf(d, x)), st.toFixed(2), Math.round(q)],
-  ];
-  return html`<tr>${name}${cells.map((cell) => html`<td class="num">${cell}</td>`)}</tr>`;
-}
+const flowRow = (name: Markup, judged: Judged, moved?: HcmMovement): Markup =>
+  html`<tr>${name}${COLUMNS.map(([, cell]) => html`<td class="num">${cell(judged, moved)}</td>`)}</tr>`;
 
 function flowTable(hcm: HcmResult, missing: string): Markup {
   if (hcm.invalid)
@@ -100,7 +102,7 @@ function flowTable(hcm: HcmResult, missing: string): Markup {
     flowRow(html`<td class="name">${arm.label}</td>`, arm),
     ...arm.rows.map((moved) => flowRow(html`<td>└ ${moved.mv}</td>`, moved, moved)),
   ]);
-  return html`<table class="table dense"><thead><tr><th>进口 / 流向</th>${HEAD.map((text) => html`<th class="num">${text}</th>`)}</tr></thead><tbody>${rows}</tbody></table>`;
+  return html`<table class="table dense"><thead><tr><th>进口 / 流向</th>${COLUMNS.map(([heading]) => html`<th class="num">${heading}</th>`)}</tr></thead><tbody>${rows}</tbody></table>`;
 }
 
 function armChip({ label, name, v, u, col, los }: ArmMetricChip): Markup {

@@ -92,7 +92,14 @@ export function startCars(
 
   const build = (clock: ClockSec, past: boolean): CoordRun =>
     runOf({
-      ...{ line, plan, cum, upV: speeds.up, dnV: speeds.down, gap: GAP, clock, past },
+      line,
+      plan,
+      cum,
+      upV: speeds.up,
+      dnV: speeds.down,
+      gap: GAP,
+      clock,
+      past,
       ...lampsMet(line),
     });
   const place = (dir: Direction, d: number) => placeOn(lanes[dir], cum, d);
