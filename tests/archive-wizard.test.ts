@@ -30,8 +30,10 @@ test('a junction is entered by keyboard, its gaps are filled, and it runs at eve
   timeout: 60_000,
 }, async ({ open }) => {
   const { page } = await open({ map: true });
-  // What is open for editing has not been saved, and must come through.
+  // What is open for editing has not been saved, and must come through. How it stood is noted a moment after the start, or
+  // when somebody asks.
   await page.evaluate(() => {
+    qv.qvSpotDirty();
     qv.spotEnsure().yellow = 5;
     qv.switchTab('archive');
   });

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { findBrowser } from '../host/shell/find-browser.ts';
 import { atRest } from './support.ts';
 
@@ -61,6 +61,8 @@ beforeAll(async () => {
     QUILVANE_CONFIG: '{"onlineTileFallback":false}',
   };
   start('openbox', []);
+  // A window that opens before there is a window manager never comes to the front.
+  await vi.waitUntil(() => desktop('get_num_desktops'), { timeout: 45_000, interval: 200 });
 });
 
 afterAll(async () => {
@@ -161,7 +163,11 @@ test.skipIf(process.platform !== 'linux')(
     await shows('Quilvane');
     // A browser that ends sooner has not started as it should.
     await new Promise((resolve) => setTimeout(resolve, 2500));
-    desktop('key', 'alt+F4');
-    await expect.poll(() => ended(host), { timeout: 10_000 }).toBe(0);
+    // A window that is still busy loses the key; a user presses it again.
+    const pressed = () => {
+      desktop('key', 'alt+F4');
+      return ended(host);
+    };
+    await expect.poll(pressed, { timeout: 15_000, interval: 700 }).toBe(0);
   },
 );
