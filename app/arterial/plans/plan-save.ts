@@ -126,8 +126,11 @@ const remarkKey = ({ name, ...remark }: PlanEntry): string => JSON.stringify(rem
 function offerRemark(plan?: SavedPlan): void {
   const { slot, slotStart, slotEnd, execStart, execEnd } = noted(plan);
   const fields = {
-    ...{ cfgPlanSlot: slot, cfgPlanSlotStart: slotStart, cfgPlanSlotEnd: slotEnd },
-    ...{ cfgPlanStart: execStart, cfgPlanEnd: execEnd },
+    cfgPlanSlot: slot,
+    cfgPlanSlotStart: slotStart,
+    cfgPlanSlotEnd: slotEnd,
+    cfgPlanStart: execStart,
+    cfgPlanEnd: execEnd,
   };
   for (const [id, text] of Object.entries(fields)) {
     const field = byId<HTMLInputElement>(id);
