@@ -2,7 +2,7 @@
  * A dialog or a view may open or close at the first click of a double click. The second one then hits whatever lies there
  * now, which nobody has meant. A key that is held does the same to whatever gets the focus.
  */
-import { REMOVING } from './removing.ts';
+import { NO_DOUBLE_CLICK } from './no-double-click.ts';
 
 /** What the first press of a double click hit, from the innermost element outwards, and what that called. */
 let path: readonly EventTarget[] = [];
@@ -33,7 +33,7 @@ function holdKeys(root: Document): void {
     if (e.key !== 'Enter' && e.key !== ' ') return;
     const calls = operationAt(e.target);
     if (!e.repeat) held = { at: e.target, calls };
-    else if (calls ? calls !== held?.calls || REMOVING.has(calls) : e.target !== held?.at) {
+    else if (calls ? calls !== held?.calls || NO_DOUBLE_CLICK.has(calls) : e.target !== held?.at) {
       e.preventDefault();
       e.stopImmediatePropagation();
     }

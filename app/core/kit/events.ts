@@ -11,8 +11,8 @@
 import { followPresses, meantAnother } from './double-click.ts';
 import { isTick, isUnfinished, typed, typing } from './entries.ts';
 import { escapeHtml, Markup, waitForDrawing } from './markup.ts';
+import { NO_DOUBLE_CLICK } from './no-double-click.ts';
 import { attempt, callByName, type OpArgs, type OpName, type Registry, survived } from './registry.ts';
-import { REMOVING } from './removing.ts';
 import { settle } from './views.ts';
 
 /** Stands in an argument list for something that is only known when the event happens. */
@@ -237,7 +237,7 @@ export function listen(root: Document = document): void {
       }
       if (type === 'contextmenu' || el instanceof HTMLAnchorElement) e.preventDefault();
       // Where one thing has gone, the next has come under the pointer: a double click would take that as well.
-      if (type === 'click' && (e as MouseEvent).detail > 1 && REMOVING.has(operationOf(el)!)) return;
+      if (type === 'click' && (e as MouseEvent).detail > 1 && NO_DOUBLE_CLICK.has(operationOf(el)!)) return;
       if (type === 'click' && meantAnother(e, el)) return;
       if (type === 'change' && leaving && isTextField(el)) waiting.push(() => call(el, type, e));
       else call(el, type, e);

@@ -1,7 +1,7 @@
 /** Every control that looks like removing something is one of which a double click takes only the first click. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { REMOVING } from './removing.ts';
+import { NO_DOUBLE_CLICK } from './no-double-click.ts';
 
 test('no control that removes something takes a double click for two', () => {
   const files = readdirSync('app', { recursive: true, encoding: 'utf8' });
@@ -14,5 +14,5 @@ test('no control that removes something takes a double click for two', () => {
       .flatMap((button) => /on\('click', '(\w+)'/.exec(button)?.[1] ?? []);
   });
   expect(names.length).toBeGreaterThan(20);
-  expect(names.filter((name) => !REMOVING.has(name))).toEqual([]);
+  expect(names.filter((name) => !NO_DOUBLE_CLICK.has(name))).toEqual([]);
 });
