@@ -56,7 +56,7 @@ function sourceHash() {
     )) {
       const child = join(path, entry.name);
       if (entry.isDirectory()) visit(child);
-      else if (!entry.name.endsWith('.test.ts'))
+      else if (!/\.test(ing)?\.ts$/.test(entry.name))
         hash.update(relative(root, child).replaceAll(sep, '/')).update(readFileSync(child));
     }
   };

@@ -1,6 +1,6 @@
 /** Junctions with more approaches than there are compass points: each is released alone, wherever its timing goes. */
 import type { Page } from 'playwright-core';
-import { crossingPaths } from '../app/core/junction/crossing-paths.ts';
+import { crossingPaths } from '../app/core/junction/crossing-paths.testing.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { SpotShape } from '../app/core/model/spot.ts';
 import { exported } from './sheet.ts';

@@ -3,7 +3,7 @@
  * true after each act. All of it runs in the page, where `prepare` puts it before that is loaded.
  */
 import type { Page } from 'playwright-core';
-import { crossingPaths } from '../app/core/junction/crossing-paths.ts';
+import { crossingPaths } from '../app/core/junction/crossing-paths.testing.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../app/core/model/archive.ts';
 import type { DateModeKey, Heading, Intersection, Line } from '../app/core/model/line.ts';

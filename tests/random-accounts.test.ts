@@ -4,7 +4,7 @@
  * and all else has to. `SEED=7` before the command plays other days.
  */
 import { afterEach, expect, test } from 'vitest';
-import { dice } from '../app/cloud/work/random-days.ts';
+import { dice } from '../app/cloud/work/random-days.testing.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { UserAccount } from '../app/core/model/accounts.ts';
 import { endMachines, Machine, Service, USERS } from './machines.ts';

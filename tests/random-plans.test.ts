@@ -2,7 +2,7 @@
  * Arterials are optimised, saved for hours and days, loaded, renamed and deleted in any order, while their junctions leave
  * and come back: whatever is said of a junction stays what it runs. `SEED=7` plays another day, `STEPS=300` a longer one.
  */
-import { dice } from '../app/cloud/work/random-days.ts';
+import { dice } from '../app/cloud/work/random-days.testing.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { ACTS, type Done, type PlanAct, type Plans, prepare } from './plan-acts.ts';
 import { atRest, expect, test } from './support.ts';

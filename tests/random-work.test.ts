@@ -5,7 +5,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { afterEach, expect, test } from 'vitest';
 import { isOneCrossing, isSameJunction, type NamedPlace } from '../app/archive/sync/same-junction.ts';
-import { dice } from '../app/cloud/work/random-days.ts';
+import { dice } from '../app/cloud/work/random-days.testing.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { endMachines, Machine, Service, USERS, wait } from './machines.ts';
 import { ACTS, type Act, type Did, doIn, objectsIn, prepare, type Texts } from './random-acts.ts';

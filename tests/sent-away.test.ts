@@ -3,7 +3,7 @@
  * desktops in processes of their own, and networks that are cut.
  */
 import { afterEach, expect, test } from 'vitest';
-import { dice } from '../app/cloud/work/random-days.ts';
+import { dice } from '../app/cloud/work/random-days.testing.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { UserAccount } from '../app/core/model/accounts.ts';
 import { endMachines, Machine, Service, USERS, wait } from './machines.ts';

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { addApproach, editApproaches, removeApproach } from '../../core/junction/approaches.ts';
-import { crossingPaths } from '../../core/junction/crossing-paths.ts';
+import { crossingPaths } from '../../core/junction/crossing-paths.testing.ts';
 import { normaliseDesign, spotArmRef, spotDefault } from '../../core/junction/design.ts';
 import { approachPhaseName } from '../../core/junction/movements.ts';
 import { closeRoad } from '../../core/junction/open-turns.ts';
@@ -23,7 +23,7 @@ import { phasesIn } from '../wizard/wizard-periods.ts';
 import { writePeriods } from '../wizard/wizard-save.ts';
 import { wizardOf } from '../wizard/wizard-state.ts';
 import { editCommon, editPeriod, savePeriods, takeLanes, writePeriod } from './period-write-back.ts';
-import { ACTS, fork, givenTo, junction, lanes, pick, randomOf } from './random-periods.ts';
+import { ACTS, fork, givenTo, junction, lanes, pick, randomOf } from './random-periods.testing.ts';
 
 test('one period is what was typed, and the other three are as they were', () => {
   for (let seed = 1; seed <= 12; seed++) {

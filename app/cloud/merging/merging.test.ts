@@ -23,7 +23,15 @@ import {
   writePeriod,
   writeScheme,
 } from '../../archive/sync/period-write-back.ts';
-import { ACTS, fork, givenTo, junction, lanes, pick, randomOf } from '../../archive/sync/random-periods.ts';
+import {
+  ACTS,
+  fork,
+  givenTo,
+  junction,
+  lanes,
+  pick,
+  randomOf,
+} from '../../archive/sync/random-periods.testing.ts';
 import { qvScaleTimesToC } from '../../core/engine/scaling.ts';
 import { addApproach, editApproaches, removeApproach } from '../../core/junction/approaches.ts';
 import { whyUnfit } from '../../core/junction/phases-fit.ts';

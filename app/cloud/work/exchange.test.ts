@@ -8,7 +8,7 @@ import { type CloudClient, NimbrelCloud } from '../client.ts';
 import type { Known } from './align.ts';
 import { recallBases, sendOut, sendWaiting, takeIn, type Work } from './exchange.ts';
 import { type Account, enter, NEW_LEDGER, othersWaiting } from './ledger.ts';
-import { memoryTable, playDays } from './random-days.ts';
+import { memoryTable, playDays } from './random-days.testing.ts';
 import { RowCache } from './row-cache.ts';
 import { objectKey, rowOf } from './rows.ts';
 

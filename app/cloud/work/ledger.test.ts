@@ -16,7 +16,7 @@ import {
   waitAgain,
   wake,
 } from './ledger.ts';
-import { memoryTable, playDays } from './random-days.ts';
+import { memoryTable, playDays } from './random-days.testing.ts';
 
 test('no edit is lost, and all machines end with the same, whatever happened on the way', async () => {
   for (let seed = 1; seed <= 400; seed++) await playDays(memoryTable(), seed, 500);

@@ -1,6 +1,6 @@
 /** How all accounts' rows come to a machine over a bad line, and while they are moving. */
 import { expect, test } from 'vitest';
-import { memoryTable } from './random-days.ts';
+import { memoryTable } from './random-days.testing.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows, rowOf } from './rows.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LaneType, SpotCustomArm, SpotDesign, SpotShape } from '../model/spot.ts';
-import { crossingPaths } from './crossing-paths.ts';
+import { crossingPaths } from './crossing-paths.testing.ts';
 import { spotDefault } from './design.ts';
 import { closeRoad } from './open-turns.ts';
 import { whyUnfit, whyUnfitFromLine } from './phases-fit.ts';

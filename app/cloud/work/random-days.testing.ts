@@ -4,7 +4,16 @@ import type { DataRow } from '../tables.ts';
 import { UNKNOWN_TIME } from './align.ts';
 import { type Double, sendOut, sendWaiting, takeIn, uniteDoubles, type Work } from './exchange.ts';
 import { type Account, enter, type Ledger, type Marks, NEW_LEDGER, noteEdits, opened } from './ledger.ts';
-import { type Doc, editDoc, FIELDS, markOf, newDoc, removed, type Typed, typedIn } from './random-docs.ts';
+import {
+  type Doc,
+  editDoc,
+  FIELDS,
+  markOf,
+  newDoc,
+  removed,
+  type Typed,
+  typedIn,
+} from './random-docs.testing.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows } from './rows.ts';
 
