@@ -22,7 +22,7 @@ export interface ModelService {
   models: ModelInfo[];
   write: Writer;
   /** Why it refuses a question, if it does. */
-  refuse: (question: Question) => string | undefined;
+  refuse: (question: Question) => object | undefined;
   /** What has been asked so far. */
   asked: Question[];
   /** How many answers are being written. */
@@ -61,9 +61,9 @@ export async function startModelService(write: Writer = speak): Promise<ModelSer
     for await (const piece of request) body += piece;
     const question: Question = JSON.parse(body);
     service.asked.push(question);
-    const message = service.refuse(question);
-    if (message) {
-      reply.writeHead(400).end(JSON.stringify({ error: { message } }));
+    const error = service.refuse(question);
+    if (error) {
+      reply.writeHead(400).end(JSON.stringify({ error }));
       return;
     }
     open.add(reply);

@@ -232,7 +232,7 @@ test('a model that takes no temperature but its own answers, stops, and writes t
   const { page } = await open({ config: model.config });
   await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
   model.refuse = ({ temperature }) =>
-    temperature === undefined ? undefined : 'invalid temperature: only 1 is allowed for this model';
+    temperature === undefined ? undefined : { message: 'Only 1 is allowed.', param: 'temperature' };
   const author = prompter();
   model.write = author.write;
   await ask(page, '早高峰怎么配时');

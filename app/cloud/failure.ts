@@ -12,9 +12,12 @@ export interface CloudError {
 /** The `error` member is what callers read; the text alone serves everybody else. */
 export class CloudFailure extends Error {
   readonly error: CloudError;
-  constructor(error: CloudError) {
+  /** The whole reply that tells the failure, if one came. */
+  readonly reply: string;
+  constructor(error: CloudError, reply = '') {
     super(error.message);
     this.error = error;
+    this.reply = reply;
   }
 }
 

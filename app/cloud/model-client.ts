@@ -80,7 +80,7 @@ async function* chat(
   try {
     const response = await open(asked).catch((error) => {
       // Several models that think take no temperature but their own.
-      if (!/temperature/i.test(JSON.stringify(failureOf(error)))) throw error;
+      if (!(error instanceof CloudFailure && /temperature/i.test(error.reply))) throw error;
       return open({ ...asked, temperature: undefined });
     });
     begun = true;

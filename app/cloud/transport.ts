@@ -46,7 +46,8 @@ export async function openRequest(
   });
   if (response.ok) return response;
   const asked = path.startsWith('llm/') ? '大模型服务' : undefined;
-  throw new CloudFailure(failureIn(response.status, await response.text(), asked));
+  const reply = await response.text();
+  throw new CloudFailure(failureIn(response.status, reply, asked), reply);
 }
 
 /** For whole replies. */
