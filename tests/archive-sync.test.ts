@@ -622,3 +622,52 @@ test('junctions that are saved as they are, or under another name, leave their a
   });
   expect(found).toEqual([true, true, null, 1, true]);
 });
+
+test('an arterial that was made one-way by hand stays one, whichever way the counts of a period reach it', async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true });
+  await seeded(page);
+  const asked: string[] = [];
+  page.on('dialog', (question) => {
+    asked.push(question.message());
+    void question.accept();
+  });
+  const phases = () =>
+    page.evaluate(() =>
+      qv
+        .qvCurLine()
+        .intersections[1].phases.map(({ k }) => k)
+        .join(' '),
+    );
+  await page.evaluate(() => {
+    const line = qv.state.lines.find(({ upDir }) => upDir === '东')!;
+    qv.selectLine(line.id);
+    const it = line.intersections[1];
+    it.phaseMode = 'custom';
+    it.phases = ['w_thru', 'ns_perm'].map((k) => ({ k, time: 40, coord: k === 'w_thru' }));
+    qv.optimizeNow();
+    qv.archOptPeriodPick(qv.qvEntryOf(it)!.id, 0);
+  });
+  const count = (q: number) =>
+    page.evaluate((q) => {
+      for (const lane of qv.spotEnsure().arms.E.lanes) lane.q = q;
+      qv.spotShow();
+      qv.spotToLineSync();
+      qv.spotLedgerSave();
+    }, q);
+  await count(0);
+  expect(await phases()).toBe('w_thru ns_perm');
+  await page.evaluate(() => {
+    const entry = qv.qvEntryOf(qv.qvCurLine().intersections[1])!;
+    qv.archiveEditWizard(entry.id);
+    qv.archWizFinalAsk();
+    qv.saveCurrentPlanExec(0, '单行');
+    qv.applyPlan(qv.state.savedPlans.findIndex(({ name }) => name === '单行'));
+  });
+  expect(await phases()).toBe('w_thru ns_perm');
+  expect(asked).toEqual([]);
+
+  await count(200);
+  expect(await phases()).toMatch(/^ew_/);
+});

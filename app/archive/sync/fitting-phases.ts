@@ -3,6 +3,7 @@
 import {
   changeCycle,
   itCycle,
+  lineAxis,
   lineCycle,
   MAX_CYCLE,
   phaseTime,
@@ -15,12 +16,16 @@ import { AXIS_ARMS } from '../../core/junction/movements.ts';
 import { type GivenPhase, isForPeople, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { DIRECTIONS, type Intersection, type Line, type Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
+import { num } from '../../core/model/numbers.ts';
 import { autoCoordFlags, type Headed, phaseServe } from '../../core/model/phase-serve.ts';
 import { entrySide } from '../../core/model/phase-types.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
+import { designOf } from '../entries/entry-design.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
+import { archPeriodArmList } from '../periods/approaches.ts';
 import { isDrawn, typedPeriod } from '../periods/typed-traffic.ts';
 import { isTimed } from '../schemes/period-schemes.ts';
 
@@ -33,21 +38,43 @@ export const phasesForLine = (given: readonly SpotPhase[]): Phase[] =>
     time: phase.time,
   }));
 
-/**
- * The phases that a design brings a junction of an arterial. Where somebody has set phases by hand that release the arterial in
- * one direction alone, it stays a one-way street as long as nobody is counted who comes against that.
- */
-export function phasesOnLine(it: Intersection, line: Headed, given: readonly SpotPhase[]): Phase[] {
-  const served = it.phases.map(({ k, coord }) => phaseServe(k, line, coord));
+/** From where alone traffic comes along an arterial that somebody has made one-way by hand; nothing where it isn't. */
+function onlyEntry({ phaseMode, phases }: Intersection, line: Headed): string | undefined {
+  const served = phases.map(({ k, coord }) => phaseServe(k, line, coord));
   const ways = DIRECTIONS.filter((way) => served.some((serve) => serve[way]));
-  const isOneWay = it.phaseMode === 'custom' && ways.length === 1;
-  const from = isOneWay && entrySide(line[`${ways[0]}Dir`]);
+  return phaseMode === 'custom' && ways.length === 1 ? entrySide(line[`${ways[0]}Dir`]) : undefined;
+}
+
+/** The phases that a design brings a junction of an arterial. One that is one-way stays so while nobody is counted against it. */
+export function phasesOnLine(it: Intersection, line: Headed, given: readonly SpotPhase[]): Phase[] {
+  const from = onlyEntry(it, line);
   return phasesForLine(given).map((phase, i) => {
     const { busy } = given[i];
     if (!busy || SPOT_DIR_NAME[busy] !== from) return phase;
     return { ...phase, k: `${busy.toLowerCase()}_${phaseType(phase.k).perm ? 'thru' : 'str'}` };
   });
 }
+
+export type Question = (s: SpotDesign, phases: readonly GivenPhase[]) => string;
+
+/**
+ * Asks why phases don't fit a junction. On an arterial that is one-way by hand it is enough that they fit one of its counts: its
+ * drawing may have traffic against that from before.
+ */
+export function asCounted(
+  ask: Question,
+  standing: readonly { it: Intersection; line: Headed }[],
+  counts: readonly SpotDesign[],
+): Question {
+  const isCounted = (s: SpotDesign) =>
+    archPeriodArmList(s).some(({ arm }) => arm.lanes.some(({ q }) => num(q) > 0));
+  const counted = standing.some(({ it, line }) => onlyEntry(it, line)) ? counts.filter(isCounted) : [];
+  return (s, phases) => (counted.some((own) => !ask(own, phases)) ? '' : ask(s, phases));
+}
+
+/** The traffic of each of a junction's periods. */
+export const countsOf = (entry: ArchiveEntry): SpotDesign[] =>
+  (entry.periods ?? []).flatMap((period) => designOf(entry, period) ?? []);
 
 /** Times a design even where it finds no cycle by itself. */
 export function timedAnyway(design: SpotDesign): SpotSolveResult {
@@ -86,8 +113,12 @@ export function keepFitting(
   // Whoever sets phases by hand may let nobody go in one of them, as while people cross.
   const isByHand = present?.phaseMode === 'custom';
   const meant = [...(isByHand ? present.phases : []), ...phasesInForce(it)];
-  const isUnfit = ({ phaseMode, phases }: Intersection): boolean =>
-    !!whyUnfitFromLine(plan, phases, phaseMode === 'custom' ? meant : []);
+  const [entry] = entriesOf(it);
+  const isUnfit = (asked: Intersection): boolean => {
+    const ask: Question = (s, phases) =>
+      whyUnfitFromLine(s, phases, asked.phaseMode === 'custom' ? meant : []);
+    return !!asCounted(ask, [{ it: asked, line }], countsOf(entry))(plan, asked.phases);
+  };
   if (!isUnfit(it)) return null;
   const stays = present && !isUnfit(present);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
@@ -118,11 +149,17 @@ function walksOf(it: Intersection): number[] {
   const plan = drawingOf(it) ?? (entry && typedPeriod(entry) && entry.plan);
   if (!plan || plan.type === 'custom') return [];
   const roads = spotArmsOf(plan.type);
-  return it.phases.map((phase) => {
-    const { axis, dir, left } = phaseType(phase.k);
-    const isThrough = axis && !dir && !left && AXIS_ARMS[axis].every((from) => roads.includes(from));
+  const along = it.phases.map(({ k }) => {
+    const { axis, dir, left } = phaseType(k);
+    return left ? null : (axis ?? (dir && lineAxis({ upDir: dir })));
+  });
+  return it.phases.map((phase, i) => {
+    const road = along[i];
+    // Where one approach goes after the other, people have both phases.
+    const isAlone = !phaseType(phase.k).dir || along.filter((other) => other === road).length === 1;
+    const isThrough = road && isAlone && AXIS_ARMS[road].every((from) => roads.includes(from));
     const goAlone = it.phases.some((other) => other !== phase && isForPeople(plan, other));
-    return isThrough && !goAlone ? pedestrianGreen(plan, axis) : 0;
+    return isThrough && !goAlone ? pedestrianGreen(plan, road) : 0;
   });
 }
 
@@ -148,7 +185,8 @@ export function tellHurried(junctions: readonly Intersection[]): void {
 export function tellUnfit(line: Line): void {
   for (const it of line.intersections) {
     const plan = drawingOf(it);
-    const why = plan && whyUnfit(plan, it.phases);
+    const ask = plan && asCounted(whyUnfit, [{ it, line }], countsOf(entriesOf(it)[0]));
+    const why = ask?.(plan!, it.phases);
     if (why) qv.toastAlso(`「${it.name}」的相位不适合档案中的路口（${why}），请核对`);
   }
   tellHurried(line.intersections);

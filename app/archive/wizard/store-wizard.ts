@@ -33,7 +33,7 @@ import { issueTime } from '../schemes/schemes.ts';
 import { windowLength } from '../schemes/windows.ts';
 import { periodForLines } from '../sync/design-to-line.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
-import { followRoads, linesRetimed, whyOutgrown } from '../sync/redrawn.ts';
+import { followRoads, linesRetimed, questionFor, whyOutgrown } from '../sync/redrawn.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
 import { openWizard } from './open-wizard.ts';
 import { located } from './place-step.ts';
@@ -222,7 +222,8 @@ function questionOf(w: ArchWizState): string {
   const entry = state.spotLedger.find((e) => e.id === w.editId);
   if (!entry) return '';
   const plan = planOf(w);
-  const why = whyOutgrown(entry, entry, plan);
+  const counts = w.periods.map((period) => designFor(w, period));
+  const why = whyOutgrown(entry, entry, plan, questionFor(entry, plan, entry.plan, counts));
   const isOwn = !entry.standalone && !usesLineTimes(entry.plan ?? {}) && designChanged(w, plan);
   const res = isOwn && !why ? solveAsSet(plan) : null;
   const phases = res ? (phasesByHand(w, plan) ?? res.phases) : undefined;
