@@ -160,8 +160,9 @@ function isOwnOutdated(entry: ArchiveEntry): boolean {
   const own = schemes.find(isOwnScheme);
   const lanesOf = (design: SpotDesign) => commonTiming(design, defaultSatFlow(design));
   if (!plan || !own?.snapshot || same(lanesOf(own.snapshot), lanesOf(plan))) return false;
-  const runs = (at: Date) => planAt({ schemes }, null, at).scheme === own;
-  return archManualScheme(entry) === own || momentsOf(schemes).some(runs);
+  const usual = schemes.filter((scheme) => dayRank(scheme) > 0);
+  const runs = (at: Date) => planAt({ schemes: usual }, null, at).scheme === own;
+  return archManualScheme(entry) === own || momentsOf(usual).some(runs);
 }
 
 /** What a save has to say of the junction's other plans. */

@@ -71,6 +71,11 @@ test.each<[string, plans: TimingScheme[], isNamed: boolean, pinned?: string]>([
     true,
     '1',
   ],
+  [
+    'a holiday that has begun',
+    [{ start: '00:00', end: '23:59', days: 'custom', startDate: '2000-01-01', endDate: '2999-12-31' }],
+    true,
+  ],
   ['a later plan for the whole day', [{ start: '00:00', end: '23:59', issuedAt: 2e12 }], false],
 ])(
   'the plan of the own design, timed for other lanes, is out of date where it runs: beside %s',
