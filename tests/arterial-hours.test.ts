@@ -922,7 +922,7 @@ test('who replaces a peak plan by one for longer hours is told how to end the fo
   const setIssued = (autoLedger: boolean) =>
     page.evaluate((on) => Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { autoLedger: on }), autoLedger);
   await setIssued(false);
-  expect(await save('05:00', '23:00', 'daily', 115)).toBeUndefined();
+  expect(await save('00:00', '23:59', 'daily', 115)).toBeUndefined();
   await setIssued(true);
 
   // Where each junction has hours of its own, there are none to set for all.
