@@ -37,8 +37,11 @@ export function periodInstead(entry: ArchiveEntry, typed?: ArchivePeriod): Archi
   const { periods = [] } = entry;
   const planned = periods.filter((period) => hasTiming(planOfPeriod(entry, period) ?? {}));
   const running = periodsInstead(entry, planned);
+  const pinned = archManualScheme(entry);
+  const runs = (period: ArchivePeriod) =>
+    running.includes(period) && (!pinned || !isUsual(period) || planOfPeriod(entry, period) === pinned);
   // Nobody may have counted the others. Traffic that is beyond every plan comes all the same.
-  if (typed && (running.includes(typed) || !planned.includes(typed))) return undefined;
+  if (typed && (runs(typed) || !planned.includes(typed))) return undefined;
   const busiest = running
     .map((period) => ({
       period,

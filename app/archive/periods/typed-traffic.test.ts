@@ -7,6 +7,7 @@ import type { ArchiveEntry, TimingScheme, TypedTraffic } from '../../core/model/
 import { COMPASS, type SpotDesign, type SpotLane, type SpotShape } from '../../core/model/spot.ts';
 import { figuresOf, judgingPeriod, trafficOf } from '../entries/entry-figures.ts';
 import { schemeTiming } from '../schemes/period-schemes.ts';
+import { archSchemeKey } from '../schemes/running.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { editPeriod, savePeriods, takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { archiveArmRefs } from './approaches.ts';
@@ -366,6 +367,15 @@ test.each<[what: string, periods: string[], change: (entry: ArchiveEntry) => voi
     'a counted period behind others that fill the day',
     ['早高峰', '全天', '夜间'],
     counted('全天', 2000),
+    '早高峰',
+  ],
+  [
+    'a counted period whose plan gives way to a pinned one',
+    ['夜间', '早高峰'],
+    (entry) => {
+      counted('夜间', 90)(entry);
+      entry.manualScheme = { key: archSchemeKey(entry.schemes![1]) } as ArchiveEntry['manualScheme'];
+    },
     '早高峰',
   ],
   ['an arterial that times it', ['全天'], (entry) => Object.assign(entry, { linePhases })],
