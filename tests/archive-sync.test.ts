@@ -643,11 +643,12 @@ test('an arterial that was made one-way by hand stays one, whichever way the cou
   await page.evaluate(() => {
     const line = qv.state.lines.find(({ upDir }) => upDir === '东')!;
     qv.selectLine(line.id);
-    const it = line.intersections[1];
-    it.phaseMode = 'custom';
-    it.phases = ['w_thru', 'ns_perm'].map((k) => ({ k, time: 40, coord: k === 'w_thru' }));
+    for (const it of line.intersections) {
+      it.phaseMode = 'custom';
+      it.phases = ['w_thru', 'ns_perm'].map((k) => ({ k, time: 40, coord: k === 'w_thru' }));
+    }
     qv.optimizeNow();
-    qv.archOptPeriodPick(qv.qvEntryOf(it)!.id, 0);
+    qv.archOptPeriodPick(qv.qvEntryOf(line.intersections[1])!.id, 0);
   });
   const count = (q: number) =>
     page.evaluate((q) => {

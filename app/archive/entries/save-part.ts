@@ -14,7 +14,7 @@ import { cycleOfResult, isOwnScheme, takeSchemes } from '../schemes/period-schem
 import { openedAlone, openedFor, takeTiming } from '../schemes/scheme-design.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { writePeriod, writeScheme } from '../sync/period-write-back.ts';
-import { followRoads, mayRedraw, questionFor } from '../sync/redrawn.ts';
+import { followRoads, mayRedraw, questionBeside } from '../sync/redrawn.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
 import { isForeign, noteSave, ownEntry } from './own-entries.ts';
@@ -87,7 +87,7 @@ export function savePart(
   }
   noteSave(entry);
   const refusal = saveIdentity(s, entry);
-  const followed = followRoads(entry, former, questionFor(entry, entry.plan!, former, [s]));
+  const followed = followRoads(entry, former, questionBeside(entry, entry.plan!, former, [s]));
   if (entry.planSig) entry.planSig = qv.qvSpotSigOf(entry.plan);
   if (period && page.__qvOptFromPeriod) optimisePeriod(period, entry.id, entry.name);
   takeSchemes(s, entry);

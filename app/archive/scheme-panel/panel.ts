@@ -36,7 +36,7 @@ import { asOpened } from '../sync/design-arrival.ts';
 import { tiePlans } from '../sync/filed-plans.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
-import { followRoads, leaveLineTimes, mayRedraw, questionFor, whyOutgrown } from '../sync/redrawn.ts';
+import { followRoads, leaveLineTimes, mayRedraw, questionBeside, whyOutgrown } from '../sync/redrawn.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
 
 /** The period that the open design is optimised for. */
@@ -196,7 +196,7 @@ const operations = {
       const isFreed = usesLineTimes(s) && !!whyOutgrown(entry, entry, s);
       takeLanes(entry, s);
       if (isFreed) leaveLineTimes(s);
-      const ask = questionFor(entry, entry.plan!, former, [s]);
+      const ask = questionBeside(entry, entry.plan!, former, [s]);
       notes.push(...followRoads(entry, former, ask).notes, outdatedNote(entry));
       qv.spotSchemeLedgerUpsert(scheme);
       if (!opened || isRetyped(entry, opened, s)) notingPlans(entry, () => tiePlans(entry));

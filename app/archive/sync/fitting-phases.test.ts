@@ -68,7 +68,12 @@ test('a junction that leaves people no time to cross is named, with the shortest
   });
   state.spotLedger = cases.map(entryOf);
   for (const [name, phases] of cases)
-    tellHurried([{ name, phases: Object.entries(phases).map(([k, time]) => ({ k, time })) } as Intersection]);
+    tellHurried([
+      {
+        name,
+        phases: Object.entries(phases).map(([k, time]) => ({ k, time, coord: /^[ew]/.test(k) })),
+      } as Intersection,
+    ]);
   const told = cases.flatMap(([name, , what]) => (what ? `「${name}」的行人来不及过街，${what}` : []));
   expect(said).toEqual(told);
 });

@@ -16,16 +16,13 @@ import { AXIS_ARMS } from '../../core/junction/movements.ts';
 import { type GivenPhase, isForPeople, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
-import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { DIRECTIONS, type Intersection, type Line, type Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
-import { autoCoordFlags, type Headed, phaseServe } from '../../core/model/phase-serve.ts';
+import { autoCoordFlags, type Headed, phaseServe, waysOf } from '../../core/model/phase-serve.ts';
 import { entrySide } from '../../core/model/phase-types.ts';
-import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
-import { designOf } from '../entries/entry-design.ts';
+import { COMPASS, type SpotDesign, type SpotPhase, type SpotSolveResult } from '../../core/model/spot.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
-import { archPeriodArmList } from '../periods/approaches.ts';
 import { isDrawn, typedPeriod } from '../periods/typed-traffic.ts';
 import { isTimed } from '../schemes/period-schemes.ts';
 
@@ -38,16 +35,15 @@ export const phasesForLine = (given: readonly SpotPhase[]): Phase[] =>
     time: phase.time,
   }));
 
-/** From where alone traffic comes along an arterial that somebody has made one-way by hand; nothing where it isn't. */
-function onlyEntry({ phaseMode, phases }: Intersection, line: Headed): string | undefined {
-  const served = phases.map(({ k, coord }) => phaseServe(k, line, coord));
-  const ways = DIRECTIONS.filter((way) => served.some((serve) => serve[way]));
-  return phaseMode === 'custom' && ways.length === 1 ? entrySide(line[`${ways[0]}Dir`]) : undefined;
-}
-
-/** The phases that a design brings a junction of an arterial. One that is one-way stays so while nobody is counted against it. */
+/**
+ * The phases that a design brings a junction of an arterial. Where somebody has set phases by hand that release the arterial in
+ * one direction alone, it stays a one-way street as long as nobody is counted who comes against that.
+ */
 export function phasesOnLine(it: Intersection, line: Headed, given: readonly SpotPhase[]): Phase[] {
-  const from = onlyEntry(it, line);
+  const served = it.phases.map(({ k, coord }) => phaseServe(k, line, coord));
+  const ways = DIRECTIONS.filter((way) => served.some((serve) => serve[way]));
+  const isOneWay = it.phaseMode === 'custom' && ways.length === 1;
+  const from = isOneWay && entrySide(line[`${ways[0]}Dir`]);
   return phasesForLine(given).map((phase, i) => {
     const { busy } = given[i];
     if (!busy || SPOT_DIR_NAME[busy] !== from) return phase;
@@ -55,26 +51,25 @@ export function phasesOnLine(it: Intersection, line: Headed, given: readonly Spo
   });
 }
 
-export type Question = (s: SpotDesign, phases: readonly GivenPhase[]) => string;
-
 /**
- * Asks why phases don't fit a junction. On an arterial that is one-way by hand it is enough that they fit one of its counts: its
- * drawing may have traffic against that from before.
+ * A junction's drawing without the traffic against an arterial that somebody has made one-way by hand, which may stand there from
+ * before. Where that is counted, the street isn't one-way. At its end others may come from beyond, unless they were counted as 0.
  */
-export function asCounted(
-  ask: Question,
-  standing: readonly { it: Intersection; line: Headed }[],
-  counts: readonly SpotDesign[],
-): Question {
-  const isCounted = (s: SpotDesign) =>
-    archPeriodArmList(s).some(({ arm }) => arm.lanes.some(({ q }) => num(q) > 0));
-  const counted = standing.some(({ it, line }) => onlyEntry(it, line)) ? counts.filter(isCounted) : [];
-  return (s, phases) => (counted.some((own) => !ask(own, phases)) ? '' : ask(s, phases));
+export function withoutOncoming(
+  s: SpotDesign,
+  { it, line }: { it: Intersection; line: Headed & Pick<Line, 'intersections'> },
+  counts: readonly SpotDesign[] = [],
+): SpotDesign {
+  const [way, back] = waysOf(line);
+  const isLast = it === line.intersections.at(way === 'up' ? -1 : 0);
+  const side = entrySide(line[way === 'up' ? 'downDir' : 'upDir']);
+  const from = COMPASS.find((dir) => SPOT_DIR_NAME[dir] === side);
+  if (back || !from || it.phaseMode !== 'custom' || (isLast && !counts.length)) return s;
+  const lanesOf = (design: SpotDesign) => design.arms?.[from]?.lanes ?? [];
+  if (counts.some((design) => lanesOf(design).some(({ q }) => num(q) > 0))) return s;
+  const arm = { ...s.arms[from], lanes: lanesOf(s).map((lane) => ({ ...lane, q: 0 })) };
+  return { ...s, arms: { ...s.arms, [from]: arm } };
 }
-
-/** The traffic of each of a junction's periods. */
-export const countsOf = (entry: ArchiveEntry): SpotDesign[] =>
-  (entry.periods ?? []).flatMap((period) => designOf(entry, period) ?? []);
 
 /** Times a design even where it finds no cycle by itself. */
 export function timedAnyway(design: SpotDesign): SpotSolveResult {
@@ -108,17 +103,14 @@ export function keepFitting(
   line: Pick<Line, 'upDir' | 'downDir' | 'intersections'>,
   C: number,
 ): 'present' | 'own' | null {
-  const plan = drawingOf(it);
-  if (!plan) return null;
+  const drawing = drawingOf(it);
+  if (!drawing) return null;
+  const plan = withoutOncoming(drawing, { it, line });
   // Whoever sets phases by hand may let nobody go in one of them, as while people cross.
   const isByHand = present?.phaseMode === 'custom';
   const meant = [...(isByHand ? present.phases : []), ...phasesInForce(it)];
-  const [entry] = entriesOf(it);
-  const isUnfit = (asked: Intersection): boolean => {
-    const ask: Question = (s, phases) =>
-      whyUnfitFromLine(s, phases, asked.phaseMode === 'custom' ? meant : []);
-    return !!asCounted(ask, [{ it: asked, line }], countsOf(entry))(plan, asked.phases);
-  };
+  const isUnfit = ({ phaseMode, phases }: Intersection): boolean =>
+    !!whyUnfitFromLine(plan, phases, phaseMode === 'custom' ? meant : []);
   if (!isUnfit(it)) return null;
   const stays = present && !isUnfit(present);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
@@ -155,9 +147,10 @@ function walksOf(it: Intersection): number[] {
   });
   return it.phases.map((phase, i) => {
     const road = along[i];
-    // Where one approach goes after the other, people have both phases.
-    const isAlone = !phaseType(phase.k).dir || along.filter((other) => other === road).length === 1;
-    const isThrough = road && isAlone && AXIS_ARMS[road].every((from) => roads.includes(from));
+    // Along a one-way street. Where one approach goes after the other, people have both phases.
+    const isLone = phase.coord && along.filter((other) => other === road).length === 1;
+    const isWhole = !phaseType(phase.k).dir || isLone;
+    const isThrough = road && isWhole && AXIS_ARMS[road].every((from) => roads.includes(from));
     const goAlone = it.phases.some((other) => other !== phase && isForPeople(plan, other));
     return isThrough && !goAlone ? pedestrianGreen(plan, road) : 0;
   });
@@ -185,8 +178,7 @@ export function tellHurried(junctions: readonly Intersection[]): void {
 export function tellUnfit(line: Line): void {
   for (const it of line.intersections) {
     const plan = drawingOf(it);
-    const ask = plan && asCounted(whyUnfit, [{ it, line }], countsOf(entriesOf(it)[0]));
-    const why = ask?.(plan!, it.phases);
+    const why = plan && whyUnfit(plan, it.phases);
     if (why) qv.toastAlso(`「${it.name}」的相位不适合档案中的路口（${why}），请核对`);
   }
   tellHurried(line.intersections);

@@ -31,14 +31,7 @@ import { planText } from '../schemes/schemes.ts';
 import { settleApproaches } from './approach-numbers.ts';
 import { standingOf } from './catch-up.ts';
 import { periodForLines, retimes, writeJunctions } from './design-to-line.ts';
-import {
-  asCounted,
-  countsOf,
-  ownPhases,
-  phasesForLine,
-  type Question,
-  timedAnyway,
-} from './fitting-phases.ts';
+import { ownPhases, phasesForLine, timedAnyway, withoutOncoming } from './fitting-phases.ts';
 import { namesLine, usesLineTimes } from './line-timing.ts';
 import { takeLanes } from './period-write-back.ts';
 import { isSameJunction, type NamedPlace } from './same-junction.ts';
@@ -49,22 +42,33 @@ const holdersOf = (entry: ArchiveEntry | null): (ArchiveEntry | SpotDesign | Tim
   [entry, entry?.plan, ...(entry?.schemes ?? [])].filter((holder) => !!holder);
 
 type Given = readonly { k: string; dir?: string }[];
+type Question = typeof whyUnfit;
 
 /** Whoever sets phases by hand may let nobody go in one of them, until the roads change: also in a plan that isn't loaded now. */
-export function questionFor(
-  junction: NamedPlace,
-  s: SpotDesign,
-  former: SpotDesign | undefined,
-  counts: readonly SpotDesign[] = [],
-): Question {
-  const standing = standingOf(junction);
-  if (isRedrawn(former, s)) return asCounted(whyUnfitFromLine, standing, counts);
-  const lines = standing.map(({ line }) => line);
+function questionFor(junction: NamedPlace, s: SpotDesign, former: SpotDesign | undefined): Question {
+  if (isRedrawn(former, s)) return whyUnfitFromLine;
+  const lines = standingOf(junction).map(({ line }) => line);
   const plans = state.savedPlans.filter(({ lineId }) => lines.some(({ id }) => id === lineId));
   const isByHand = [...lines, ...plans].some(({ intersections }) =>
     intersections?.some((it) => it.phaseMode === 'custom' && isSameJunction(it, junction)),
   );
-  return asCounted(isByHand ? whyUnfit : whyUnfitFromLine, standing, counts);
+  return isByHand ? whyUnfit : whyUnfitFromLine;
+}
+
+/** The same where a save brings no traffic for the junction's drawing, but these counts beside it. */
+export function questionBeside(
+  junction: NamedPlace,
+  s: SpotDesign,
+  former: SpotDesign | undefined,
+  counts: readonly SpotDesign[],
+): Question {
+  const ask = questionFor(junction, s, former);
+  const standing = standingOf(junction);
+  return (plan, phases) =>
+    ask(
+      standing.reduce((own, place) => withoutOncoming(own, place, counts), plan),
+      phases,
+    );
 }
 
 /** Why what arterials have given a junction wouldn't fit it any more as a design draws it; empty while it does. */
@@ -182,7 +186,7 @@ function lostTraffic(entry: ArchiveEntry, former?: SpotDesign): string[] {
 export function followRoads(
   entry: ArchiveEntry,
   former: SpotDesign | undefined,
-  ask = questionFor(entry, entry.plan!, former, countsOf(entry)),
+  ask = questionFor(entry, entry.plan!, former),
 ): Followed {
   settleApproaches(entry, former);
   const plan = entry.plan!;
@@ -205,7 +209,7 @@ export function followRoads(
 export function mayRedraw(s: SpotDesign, entry: ArchiveEntry): boolean {
   const trial = structuredClone(entry);
   takeLanes(trial, s);
-  const why = whyOutgrown(entry, entry, trial.plan!, questionFor(entry, trial.plan!, entry.plan, [s]));
+  const why = whyOutgrown(entry, entry, trial.plan!, questionBeside(entry, trial.plan!, entry.plan, [s]));
   const question = why && waveQuestion(entry.name, linesRetimed(entry), why);
   if (!question || confirm(question)) return true;
   qv.showToast('已取消保存，干线协调方案保持不变', 'error');

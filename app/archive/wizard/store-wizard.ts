@@ -33,11 +33,12 @@ import { issueTime } from '../schemes/schemes.ts';
 import { windowLength } from '../schemes/windows.ts';
 import { periodForLines } from '../sync/design-to-line.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
-import { followRoads, linesRetimed, questionFor, whyOutgrown } from '../sync/redrawn.ts';
+import { followRoads, linesRetimed, questionBeside, whyOutgrown } from '../sync/redrawn.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
 import { openWizard } from './open-wizard.ts';
 import { located } from './place-step.ts';
 import { followEntry, haveParted } from './present-entry.ts';
+import { isTypedIn } from './present-periods.ts';
 import { missingTraffic } from './shape.ts';
 import {
   currentPeriod,
@@ -156,6 +157,13 @@ function isTypedDay({ design: { type } }: ArchWizState, p: ArchWizPeriod): boole
   return isAllDay && !!own && !same(own, type === 'custom' ? former : openPhases(type, former));
 }
 
+/** How phases from arterials are judged: by the junction's lanes where those have changed, else also by what was counted. */
+function questionIn(w: ArchWizState, entry: ArchiveEntry, plan: SpotDesign, former?: SpotDesign) {
+  if (designChanged(w, plan)) return undefined;
+  const counts = w.periods.filter((own) => isTypedIn(w, own)).map((own) => designFor(w, own));
+  return questionBeside(entry, plan, former, counts);
+}
+
 /** Tells in how many places arterials have taken the change over, and what the user has to know beside it. */
 function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; notes: string[] } {
   const before = { name: entry.name, lat: entry.lat, lng: entry.lng, roughLL: entry.plan?.roughLL };
@@ -184,7 +192,11 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
   }
   lines += placeJunctions(before, entry);
   const staysAlone = isOnNoLine(entry);
-  const { written, notes } = followRoads(entry, former, staysAlone ? () => '' : undefined);
+  const { written, notes } = followRoads(
+    entry,
+    former,
+    staysAlone ? () => '' : questionIn(w, entry, plan, former),
+  );
   lines += written;
   const res = timed ? solveAsSet(designOf(entry)!) : null;
   if (isTimed(res)) {
@@ -222,8 +234,7 @@ function questionOf(w: ArchWizState): string {
   const entry = state.spotLedger.find((e) => e.id === w.editId);
   if (!entry) return '';
   const plan = planOf(w);
-  const counts = w.periods.map((period) => designFor(w, period));
-  const why = whyOutgrown(entry, entry, plan, questionFor(entry, plan, entry.plan, counts));
+  const why = whyOutgrown(entry, entry, plan, questionIn(w, entry, plan, entry.plan));
   const isOwn = !entry.standalone && !usesLineTimes(entry.plan ?? {}) && designChanged(w, plan);
   const res = isOwn && !why ? solveAsSet(plan) : null;
   const phases = res ? (phasesByHand(w, plan) ?? res.phases) : undefined;
