@@ -12,7 +12,7 @@ export interface CloudError {
 /** The `error` member is what callers read; the text alone serves everybody else. */
 export class CloudFailure extends Error {
   readonly error: CloudError;
-  /** The whole reply that tells the failure, if one came. */
+  /** The whole reply of a service that refused a request. */
   readonly reply: string;
   constructor(error: CloudError, reply = '') {
     super(error.message);

@@ -179,7 +179,12 @@ test.each<[what: string, mark: string, before: Partial<Known>, after: Partial<Kn
   ['what it held when it became one with another is remembered', '', { given: last }, { given: last }],
   ['an edit that a third machine may still write over is remembered', 'mine', heldSince(30), heldSince(30)],
   ['an edit that everybody has read by now is forgotten', 'mine', heldSince(30 - 200_000), {}],
-  ['what the version here was made from is forgotten', 'mine', { base: last }, {}],
+  [
+    'what the version here was made from is forgotten once the other has read that version',
+    'mine',
+    { base: last },
+    {},
+  ],
 ])('where somebody has gone on from the version here, %s', (_, mark, before, after) => {
   const row = { at: 20, deleted: false, doc: { name: 'theirs' }, seen: 10, isTold: true };
   const { known } = align({

@@ -5,7 +5,7 @@
 import type { OpName } from './registry.ts';
 
 export const NO_DOUBLE_CLICK: ReadonlySet<string> = new Set([
-  // Removes something: the next one has come under the pointer.
+  // Removes something, or asks whether to: the second click would take the next one, or answer unread.
   'deleteLine',
   'removeIntersection',
   'resetAll',
@@ -61,16 +61,16 @@ export const NO_DOUBLE_CLICK: ReadonlySet<string> = new Set([
   // Saves with the second click although the first one has just had a name refused.
   'applyLineDetail',
 
-  // Asks the assistant or writes a report: it would do so twice.
+  // Asks the assistant: it would do so twice.
   'aiQuickAsk',
   'aiQuickEval',
-  'exportWordReport',
   'generateMonitorReport',
 
   // Ends or takes back what the same button has just done.
   'aiStop',
   'aiToggleVoice',
   'archPhaseModeSet',
+  'exportWordReport',
   'ldAutoOrderAll',
   'qvToggleShareUI',
   'qvUmUserToggle',
