@@ -648,15 +648,21 @@ test('an arterial that was made one-way by hand stays one, whichever way the cou
       it.phases = ['w_thru', 'ns_perm'].map((k) => ({ k, time: 40, coord: k === 'w_thru' }));
     }
     qv.optimizeNow();
-    qv.archOptPeriodPick(qv.qvEntryOf(line.intersections[1])!.id, 0);
   });
-  const count = (q: number) =>
-    page.evaluate((q) => {
-      for (const lane of qv.spotEnsure().arms.E.lanes) lane.q = q;
-      qv.spotShow();
-      qv.spotToLineSync();
-      qv.spotLedgerSave();
-    }, q);
+  /** Counts who comes from the east in one of the four periods, or in all. */
+  const count = (q: number, periods = [0, 1, 2, 3]) =>
+    page.evaluate(
+      ([q, periods]) => {
+        for (const i of periods) {
+          qv.archOptPeriodPick(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id, i);
+          for (const lane of qv.spotEnsure().arms.E.lanes) lane.q = q;
+          qv.spotShow();
+          qv.spotToLineSync();
+          qv.spotLedgerSave();
+        }
+      },
+      [q, periods] as const,
+    );
   await count(0);
   expect(await phases()).toBe('w_thru ns_perm');
   await page.evaluate(() => {
@@ -669,6 +675,6 @@ test('an arterial that was made one-way by hand stays one, whichever way the cou
   expect(await phases()).toBe('w_thru ns_perm');
   expect(asked).toEqual([]);
 
-  await count(200);
+  await count(200, [0]);
   expect(await phases()).toMatch(/^ew_/);
 });

@@ -16,12 +16,14 @@ import { AXIS_ARMS } from '../../core/junction/movements.ts';
 import { type GivenPhase, isForPeople, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
-import { DIRECTIONS, type Intersection, type Line, type Phase } from '../../core/model/line.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { DIRECTIONS, type Heading, type Intersection, type Line, type Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
-import { autoCoordFlags, type Headed, phaseServe, waysOf } from '../../core/model/phase-serve.ts';
+import { autoCoordFlags, type Headed, phaseServe } from '../../core/model/phase-serve.ts';
 import { entrySide } from '../../core/model/phase-types.ts';
-import { COMPASS, type SpotDesign, type SpotPhase, type SpotSolveResult } from '../../core/model/spot.ts';
+import type { Compass, SpotArm, SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
+import { designOf } from '../entries/entry-design.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
 import { isDrawn, typedPeriod } from '../periods/typed-traffic.ts';
 import { isTimed } from '../schemes/period-schemes.ts';
@@ -35,41 +37,51 @@ export const phasesForLine = (given: readonly SpotPhase[]): Phase[] =>
     time: phase.time,
   }));
 
-/**
- * The phases that a design brings a junction of an arterial. Where somebody has set phases by hand that release the arterial in
- * one direction alone, it stays a one-way street as long as nobody is counted who comes against that.
- */
-export function phasesOnLine(it: Intersection, line: Headed, given: readonly SpotPhase[]): Phase[] {
-  const served = it.phases.map(({ k, coord }) => phaseServe(k, line, coord));
+/** Where traffic goes at a junction for which somebody has set phases by hand that release an arterial in one direction alone. */
+export function onlyHeading({ phaseMode, phases }: Intersection, line: Headed): Heading | undefined {
+  const served = phases.map(({ k, coord }) => phaseServe(k, line, coord));
   const ways = DIRECTIONS.filter((way) => served.some((serve) => serve[way]));
-  const isOneWay = it.phaseMode === 'custom' && ways.length === 1;
-  const from = isOneWay && entrySide(line[`${ways[0]}Dir`]);
+  return phaseMode === 'custom' && ways.length === 1 ? line[`${ways[0]}Dir`] : undefined;
+}
+
+/** The phases that a design brings a junction of an arterial. What is one-way there stays so while nobody is counted against it. */
+export function phasesOnLine(it: Intersection, line: Headed, given: readonly SpotPhase[]): Phase[] {
+  const heading = onlyHeading(it, line);
   return phasesForLine(given).map((phase, i) => {
     const { busy } = given[i];
-    if (!busy || SPOT_DIR_NAME[busy] !== from) return phase;
+    if (!busy || !heading || SPOT_DIR_NAME[busy] !== entrySide(heading)) return phase;
     return { ...phase, k: `${busy.toLowerCase()}_${phaseType(phase.k).perm ? 'thru' : 'str'}` };
   });
 }
 
+type Question = (s: SpotDesign, phases: readonly GivenPhase[]) => string;
+
 /**
- * A junction's drawing without the traffic against an arterial that somebody has made one-way by hand, which may stand there from
- * before. Where that is counted, the street isn't one-way. At its end others may come from beyond, unless they were counted as 0.
+ * Asks why phases don't fit a junction, whose drawing may hold older traffic against what somebody has made one-way by hand. Where
+ * none is counted there, it needs no green.
  */
-export function withoutOncoming(
-  s: SpotDesign,
-  { it, line }: { it: Intersection; line: Headed & Pick<Line, 'intersections'> },
-  counts: readonly SpotDesign[] = [],
-): SpotDesign {
-  const [way, back] = waysOf(line);
-  const isLast = it === line.intersections.at(way === 'up' ? -1 : 0);
-  const side = entrySide(line[way === 'up' ? 'downDir' : 'upDir']);
-  const from = COMPASS.find((dir) => SPOT_DIR_NAME[dir] === side);
-  if (back || !from || it.phaseMode !== 'custom' || (isLast && !counts.length)) return s;
-  const lanesOf = (design: SpotDesign) => design.arms?.[from]?.lanes ?? [];
-  if (counts.some((design) => lanesOf(design).some(({ q }) => num(q) > 0))) return s;
-  const arm = { ...s.arms[from], lanes: lanesOf(s).map((lane) => ({ ...lane, q: 0 })) };
-  return { ...s, arms: { ...s.arms, [from]: arm } };
+export function asCounted(
+  ask: Question,
+  headings: readonly (Heading | undefined)[],
+  counts: () => readonly SpotDesign[],
+): Question {
+  const isOncoming = (from: Compass) => headings.some((heading) => heading === SPOT_DIR_NAME[from]);
+  const isEmpty = ({ lanes }: SpotArm) => lanes.every(({ q }) => num(q) <= 0);
+  return (s, phases) => {
+    const why = ask(s, phases);
+    const oncoming = why && s.type !== 'custom' ? spotArmsOf(s.type).filter(isOncoming) : [];
+    const counted = oncoming.length ? counts() : [];
+    if (!counted.length) return why;
+    const arms = { ...s.arms };
+    for (const from of oncoming)
+      if (counted.every((count) => isEmpty(count.arms[from]))) arms[from] = { ...arms[from], lanes: [] };
+    return ask({ ...s, arms }, phases);
+  };
 }
+
+/** The traffic of each of a junction's periods. */
+const countsOf = (entry: ArchiveEntry): SpotDesign[] =>
+  (entry.periods ?? []).flatMap((period) => designOf(entry, period) ?? []);
 
 /** Times a design even where it finds no cycle by itself. */
 export function timedAnyway(design: SpotDesign): SpotSolveResult {
@@ -103,14 +115,17 @@ export function keepFitting(
   line: Pick<Line, 'upDir' | 'downDir' | 'intersections'>,
   C: number,
 ): 'present' | 'own' | null {
-  const drawing = drawingOf(it);
-  if (!drawing) return null;
-  const plan = withoutOncoming(drawing, { it, line });
+  const plan = drawingOf(it);
+  if (!plan) return null;
   // Whoever sets phases by hand may let nobody go in one of them, as while people cross.
   const isByHand = present?.phaseMode === 'custom';
   const meant = [...(isByHand ? present.phases : []), ...phasesInForce(it)];
-  const isUnfit = ({ phaseMode, phases }: Intersection): boolean =>
-    !!whyUnfitFromLine(plan, phases, phaseMode === 'custom' ? meant : []);
+  const isUnfit = (asked: Intersection): boolean => {
+    const isMeant = asked.phaseMode === 'custom';
+    const ask: Question = (s, phases) => whyUnfitFromLine(s, phases, isMeant ? meant : []);
+    const why = asCounted(ask, [onlyHeading(asked, line)], () => countsOf(entriesOf(it)[0]));
+    return !!why(plan, asked.phases);
+  };
   if (!isUnfit(it)) return null;
   const stays = present && !isUnfit(present);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
@@ -178,7 +193,8 @@ export function tellHurried(junctions: readonly Intersection[]): void {
 export function tellUnfit(line: Line): void {
   for (const it of line.intersections) {
     const plan = drawingOf(it);
-    const why = plan && whyUnfit(plan, it.phases);
+    const ask = asCounted(whyUnfit, [onlyHeading(it, line)], () => countsOf(entriesOf(it)[0]));
+    const why = plan && ask(plan, it.phases);
     if (why) qv.toastAlso(`「${it.name}」的相位不适合档案中的路口（${why}），请核对`);
   }
   tellHurried(line.intersections);

@@ -31,7 +31,7 @@ import { planText } from '../schemes/schemes.ts';
 import { settleApproaches } from './approach-numbers.ts';
 import { standingOf } from './catch-up.ts';
 import { periodForLines, retimes, writeJunctions } from './design-to-line.ts';
-import { ownPhases, phasesForLine, timedAnyway, withoutOncoming } from './fitting-phases.ts';
+import { asCounted, onlyHeading, ownPhases, phasesForLine, timedAnyway } from './fitting-phases.ts';
 import { namesLine, usesLineTimes } from './line-timing.ts';
 import { takeLanes } from './period-write-back.ts';
 import { isSameJunction, type NamedPlace } from './same-junction.ts';
@@ -55,7 +55,7 @@ function questionFor(junction: NamedPlace, s: SpotDesign, former: SpotDesign | u
   return isByHand ? whyUnfit : whyUnfitFromLine;
 }
 
-/** The same where a save brings no traffic for the junction's drawing, but these counts beside it. */
+/** The same for a save that brings these counts, but no traffic for the junction's drawing. Another shape has no older traffic. */
 export function questionBeside(
   junction: NamedPlace,
   s: SpotDesign,
@@ -63,12 +63,8 @@ export function questionBeside(
   counts: readonly SpotDesign[],
 ): Question {
   const ask = questionFor(junction, s, former);
-  const standing = standingOf(junction);
-  return (plan, phases) =>
-    ask(
-      standing.reduce((own, place) => withoutOncoming(own, place, counts), plan),
-      phases,
-    );
+  const headings = standingOf(junction).map(({ it, line }) => onlyHeading(it, line));
+  return former?.type === s.type ? asCounted(ask, headings, () => counts) : ask;
 }
 
 /** Why what arterials have given a junction wouldn't fit it any more as a design draws it; empty while it does. */

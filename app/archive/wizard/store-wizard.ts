@@ -38,7 +38,6 @@ import { waveQuestion } from '../sync/wave-question.ts';
 import { openWizard } from './open-wizard.ts';
 import { located } from './place-step.ts';
 import { followEntry, haveParted } from './present-entry.ts';
-import { isTypedIn } from './present-periods.ts';
 import { missingTraffic } from './shape.ts';
 import {
   currentPeriod,
@@ -157,12 +156,16 @@ function isTypedDay({ design: { type } }: ArchWizState, p: ArchWizPeriod): boole
   return isAllDay && !!own && !same(own, type === 'custom' ? former : openPhases(type, former));
 }
 
-/** How phases from arterials are judged: by the junction's lanes where those have changed, else also by what was counted. */
-function questionIn(w: ArchWizState, entry: ArchiveEntry, plan: SpotDesign, former?: SpotDesign) {
-  if (designChanged(w, plan)) return undefined;
-  const counts = w.periods.filter((own) => isTypedIn(w, own)).map((own) => designFor(w, own));
-  return questionBeside(entry, plan, former, counts);
-}
+/** What `followRoads` asks: where lanes have changed, arterials get the phases of the drawing, which answers by itself. */
+const questionIn = (w: ArchWizState, entry: ArchiveEntry, plan: SpotDesign, former?: SpotDesign) =>
+  designChanged(w, plan)
+    ? undefined
+    : questionBeside(
+        entry,
+        plan,
+        former,
+        w.periods.map((period) => designFor(w, period)),
+      );
 
 /** Tells in how many places arterials have taken the change over, and what the user has to know beside it. */
 function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; notes: string[] } {
