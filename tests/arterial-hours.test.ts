@@ -918,11 +918,13 @@ test('who replaces a peak plan by one for longer hours is told how to end the fo
     '工作日 06:30–09:30、工作日 17:00–19:00 各保存一次',
   );
 
+  expect(await save('05:00', '23:00', 'daily', 115)).toBe('每日 06:00–22:00 保存一次');
+
   // No save ends anything while none reaches the archive.
   const setIssued = (autoLedger: boolean) =>
     page.evaluate((on) => Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { autoLedger: on }), autoLedger);
   await setIssued(false);
-  expect(await save('00:00', '23:59', 'daily', 115)).toBeUndefined();
+  expect(await save('00:00', '23:59', 'daily', 120)).toBeUndefined();
   await setIssued(true);
 
   // Where each junction has hours of its own, there are none to set for all.

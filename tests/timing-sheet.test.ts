@@ -390,7 +390,7 @@ test('the sheets of an arterial with several plans set up the controllers for th
   await openForm();
   expect(await confirm()).toContain(GOES_ON);
   await form.getByLabel('方案名称').fill('红旗大道 · 方案99');
-  expect(await confirm()).toContain('原方案在其原有时段继续运行；');
+  expect(await confirm()).toContain('原方案在其原有时段继续运行；如需');
 });
 
 test('the sheet tells what differs from junction to junction, whose hours these are, and where the wave ends', async ({

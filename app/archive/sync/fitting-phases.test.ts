@@ -28,6 +28,7 @@ const cases: [name: string, phases: Record<string, number>, told?: string, entry
     ['too little in any cycle', { ew_str: 55, ns_perm: 5 }, LONGER, wide],
     ['one approach after the other', { e_thru: 15, w_thru: 15, s_thru: 15, n_thru: 15 }],
     ['a one-way street', { w_thru: 15, ns_perm: 45 }, `${LONGER}，或把公共周期加到 78s`],
+    ['a one-way street across', { ew_str: 45, n_thru: 15 }],
     ['the side road of a T', { ew_str: 45, ns_perm: 15 }, undefined, of({ type: 'T_south' })],
     ['custom', { ew_str: 45, ns_perm: 15 }, undefined, of({ type: 'custom', carms: [] })],
     ['traffic that nobody has entered', { ew_str: 45, ns_perm: 15 }, undefined, { autoFromLine: '学府路' }],

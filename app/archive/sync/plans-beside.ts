@@ -234,7 +234,10 @@ export function hoursKept(line: Line, plan: SavedPlan): string {
     });
   // Where each junction has hours of its own, there are none to set for all.
   const maySet = (old: TimingScheme) => willIssue(line) && old.lineName === undefined;
-  const hours = its.filter((old) => maySet(old) && isInTheWay(old)).map(schemeHours);
+  const daysOf = ({ dateMode }: TimingScheme) => ((dateMode || 'daily') === 'daily' ? '每日 ' : '');
+  const hours = its
+    .filter((old) => maySet(old) && isInTheWay(old))
+    .map((old) => daysOf(old) + schemeHours(old));
   const how = `；要由新方案取代，请先把「总运行时段」设为 ${hours.join('、')} ${hours.length > 1 ? '各' : ''}保存一次，再改回来保存`;
   return `其原有时段继续运行${hours.length ? how : ''}`;
 }
