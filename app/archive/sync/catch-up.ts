@@ -12,7 +12,7 @@ import { keepFitting } from './fitting-phases.ts';
 import { completeRecord, lineRecords, timingKey } from './line-timing.ts';
 import { isOneCrossing, isSameJunction, type NamedPlace } from './same-junction.ts';
 
-interface Standing {
+export interface Standing {
   it: Intersection;
   line: Line;
 }

@@ -15,9 +15,10 @@ import { groupBy } from '../../core/kit/groups.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
-import type { Line } from '../../core/model/line.ts';
+import type { Line, Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num, sum } from '../../core/model/numbers.ts';
+import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
 import { state } from '../../core/work/state.ts';
@@ -29,7 +30,7 @@ import { isOwnScheme, isTimed, schemeTiming } from '../schemes/period-schemes.ts
 import { designOfScheme, designToEdit, periodOf } from '../schemes/scheme-design.ts';
 import { planText } from '../schemes/schemes.ts';
 import { settleApproaches } from './approach-numbers.ts';
-import { standingOf } from './catch-up.ts';
+import { type Standing, standingOf } from './catch-up.ts';
 import { periodForLines, retimes, writeJunctions } from './design-to-line.ts';
 import { asCounted, onlyHeading, ownPhases, phasesForLine, timedAnyway } from './fitting-phases.ts';
 import { namesLine, usesLineTimes } from './line-timing.ts';
@@ -104,6 +105,20 @@ export function renewPlans(entry: ArchiveEntry): string[] {
   });
 }
 
+/**
+ * What an arterial's junction runs in other hours than those of its present phases: the same, unless these are one-way by hand and
+ * leave traffic without green that comes at another time.
+ */
+function phasesBeside({ it, line }: Standing, plan: SpotDesign, own: readonly SpotPhase[]): Phase[] {
+  if (!onlyHeading(it, line) || !whyUnfit(plan, it.phases)) return it.phases;
+  const other = { ...it, typed: undefined, phases: phasesForLine(own) };
+  autoCoordFlags(other, {
+    ...line,
+    intersections: line.intersections.with(line.intersections.indexOf(it), other),
+  });
+  return other.phases;
+}
+
 /** Lets the junction's own phases take the place of those that don't fit it. Tells how many arterial junctions got them. */
 function refit(entry: ArchiveEntry, ask: Question): number {
   const plan = entry.plan!;
@@ -116,8 +131,8 @@ function refit(entry: ArchiveEntry, ask: Question): number {
     const sent = holder.linePhases;
     if (!sent || !isUnfit(sent.phases)) continue;
     // Cycle, offset and hours stay.
-    const its = standing.find(({ line }) => namesLine(sent, line))?.it.phases ?? phasesForLine(phases);
-    const now = structuredClone(its);
+    const place = standing.find(({ line }) => namesLine(sent, line));
+    const now = structuredClone(place ? phasesBeside(place, plan, phases) : phasesForLine(phases));
     qvScaleTimesToC(now, sent.C);
     holder.linePhases = {
       ...sent,
