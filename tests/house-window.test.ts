@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../host/shell/find-browser.ts';
 import { atRest } from './support.ts';
 
@@ -61,8 +61,6 @@ beforeAll(async () => {
     QUILVANE_CONFIG: '{"onlineTileFallback":false}',
   };
   start('openbox', []);
-  // A window that opens before there is a window manager never comes to the front.
-  await vi.waitUntil(() => desktop('get_num_desktops'), { timeout: 45_000, interval: 200 }).catch(() => {});
 });
 
 afterAll(async () => {
