@@ -142,24 +142,13 @@ const choose = async (page: Page, text: string, accept = true): Promise<string> 
     void (accept ? dialog.accept() : dialog.dismiss());
   });
   const chooser = page.waitForEvent('filechooser');
-  const read = page.evaluate(
-    () =>
-      new Promise<void>((done) => {
-        const { importConfigFile } = qv;
-        qv.importConfigFile = async (file) => {
-          qv.importConfigFile = importConfigFile;
-          await importConfigFile(file);
-          done();
-        };
-        qv.importConfig();
-      }),
-  );
+  await page.evaluate(() => qv.importConfig());
   await (await chooser).setFiles({
     name: '干线.json',
     mimeType: 'application/json',
     buffer: Buffer.from(text),
   });
-  await read;
+  await page.waitForTimeout(100);
   return question;
 };
 const lineNames = (page: Page) => page.evaluate(() => qv.state.lines.map((line) => line.name));
