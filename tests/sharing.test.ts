@@ -390,7 +390,7 @@ test('of the junctions that everybody begins with, a shared one reaches colleagu
   // Who has moved his own isn't shown it once more where colleagues have left theirs.
   const others = ['东门共享·li工', '东门共享·wang工'];
   await boss.page.evaluate(() => qv.switchTab('archive'));
-  await expect.poll(() => listed(boss)).toEqual(['东门', ...others, '北门']);
+  expect(await listed(boss)).toEqual(['东门', ...others, '北门']);
   await wang.page.evaluate((id) => {
     const entry = qv.state.spotLedger.find((own) => own.id === id)!;
     qv.qvJunctionMoves(entry, { lat: 31.22, lng: 121.4 });
