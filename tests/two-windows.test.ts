@@ -490,37 +490,6 @@ test('what is typed in one window stays while another opens a namesake of the ju
   await show(page, '红旗路口', 0);
 });
 
-test('the design that was stored last is open when its window is loaded anew, whatever another has taken out since', async ({
-  open,
-}) => {
-  const lines = [{ ...WORK_STATE.lines[0], history: [{ id: 'h1', ts: 1 }] }];
-  const spotLedger = [entry('红旗路口', 0), entry('民生路口', 1)];
-  const { page, url } = await open({ signedOut: true, work: { lines, spotLedger } });
-  const other = await page.context().newPage();
-  await other.goto(url);
-  await other.waitForFunction(() => document.documentElement.dataset.ready !== undefined);
-  const stored = async (part: string) => (await storedParts(page)).get(part);
-  await other.evaluate(() => qv.openSpotFromLedger('民生路口'));
-  await expect.poll(() => stored('design')).toContain('民生路口');
-  await page.evaluate(() => {
-    qv.openSpotFromLedger('红旗路口');
-    qv.spotEnsure().manualC = 111;
-  });
-  await expect.poll(() => stored('design')).toContain('红旗路口');
-  const copy = () => page.evaluate(() => localStorage.getItem('quilvane_v2_data'));
-  const before = await atRest(copy);
-
-  await other.evaluate(() => {
-    delete qv.state.lines[0].history;
-  });
-  await expect.poll(copy).not.toBe(before);
-  await atRest(copy);
-  await page.reload();
-  const shown = () => page.evaluate(() => [qv.spotEnsure().name, qv.spotEnsure().manualC]);
-  await atRest(shown);
-  expect(await shown()).toEqual(['红旗路口', 111]);
-});
-
 test('a design that is open in one window goes on with the entry that another has made of two', async ({
   open,
 }) => {

@@ -171,9 +171,6 @@ export async function writeParts(
   const others = await othersIn(tx, seen);
   if (others.texts.size) takeOver(others);
   const at = nextTime(Math.max(others.at, last));
-  // The time of a write stands in its rows. One that only takes some out would leave none, and a package of that time seem later.
-  const begun = [...changes.values()].every((text) => text === null) && (await tx.store.get('begun'));
-  if (begun) tx.store.put({ ...begun, at, by: me }).catch(() => undefined);
   let end = performance.now() + SLICE_MS;
   for (const request of requests(tx, changes, at)) {
     if (performance.now() < end) continue;
